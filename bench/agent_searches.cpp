@@ -40,7 +40,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
 
     const history::Scope scope{"*", ""};
-    history::Connections connections{folder / "workspace.sqlite3"};
+    history::ConnectionPool connections{folder / "workspace.sqlite3"};
     for (const char* const query :
          {"kestedazen palimo stevi", "noword nothing nowhere", "bama keba liba", ""}) {
         repeat((std::string{"history: \""} + query + "\"").c_str(), [&] {
@@ -49,7 +49,7 @@ int main(int count, char** arguments) {
     }
 
     const std::string project = make_files(folder);
-    const source::OpenedFolders opened{folder / "projects", "large"};
+    const source::SharedFolders opened{folder / "projects", "large"};
     repeat("files: no hit", [&] { search_files(opened, {{"project", "large"}, {"query", "No such text"}}); });
     repeat("files: no hit, accents", [&] {
         search_files(opened, {{"project", "large"}, {"query", "Žádný"}});

@@ -1,14 +1,14 @@
 // Measures a request to an agent with reviewed skills, and the list of plugins that the user has installed in
 // other programs: agent_setup FOLDER, a new one
 
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "measure.h"
 #include "runs/preparation.h"
 #include "skills/bindings.h"
-#include "skills/catalog.h"
 #include "skills/package.h"
+#include "skills/user_setup.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
 #include "store/workspace.h"
@@ -57,14 +57,15 @@ void install_plugins(const std::filesystem::path& home) {
         const std::string name = "plugin-" + std::to_string(i);
         const std::filesystem::path folder = home / ".claude" / "plugins" / "cache" / name;
         for (int skill = 0; skill < 5; ++skill) {
-            const auto place = folder / "skills" / std::to_string(skill);
-            std::filesystem::create_directories(place);
-            std::ofstream{place / "SKILL.md"} << "---\nname: s\ndescription: d\n---\n"
-                                              << std::string(8000, 'x');
+            const auto skill_folder = folder / "skills" / std::to_string(skill);
+            std::filesystem::create_directories(skill_folder);
+            std::ofstream{skill_folder / "SKILL.md"} << "---\nname: s\ndescription: d\n---\n"
+                                                     << std::string(8000, 'x');
         }
         all[name + "@market"] = Json::array({{{"installPath", folder.string()}}});
     }
-    base::write_file(home / ".claude/plugins/installed_plugins.json", base::write_json({{"plugins", all}}));
+    base::write_file(home / ".claude/plugins/installed_plugins.json",
+                     base::serialize_json({{"plugins", all}}));
 }
 
 }  // namespace
@@ -74,7 +75,7 @@ int main(int count, char** arguments) {
     const std::filesystem::path folder = arguments[1];
     std::filesystem::create_directories(folder);
     bench::use_home_in(folder);
-    app::set_life_of_a_run();
+    app::register_run_steps();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     const auto db = workspace.lock();
     bind_all(*db);
@@ -95,6 +96,6 @@ int main(int count, char** arguments) {
 
     install_plugins(folder / "home");
     for (int i = 0; i < 10; ++i)
-        lists.push_back(bench::milliseconds([] { skills::list_own_setup(); }));
+        lists.push_back(bench::milliseconds([] { skills::list_user_setup(); }));
     bench::print("the list of 200 plugins", std::move(lists));
 }

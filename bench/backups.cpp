@@ -31,7 +31,7 @@ std::vector<double> write_until(store::Workspace& workspace, const std::atomic<b
 }
 
 double copy(store::Workspace& workspace) {
-    fs::remove_all(health::folder_of_copies(workspace.file().parent_path()));
+    fs::remove_all(health::backups_folder(workspace.file().parent_path()));
     return bench::milliseconds([&] { health::make_due_backup(workspace); });
 }
 
@@ -60,14 +60,14 @@ int main(int count, char** arguments) {
         writer.join();
         bench::print("one of these writes", writes);
     }
-    health::Previews previews;
+    health::PreviewCache previews;
     const std::string name = health::list_backups(folder)[0]["filename"];
     bench::print("look into the copy", bench::milliseconds([&] { previews.preview(folder, name); }));
     bench::print("the same again", bench::milliseconds([&] { previews.preview(folder, name); }));
     damage_middle(file);
     Json report;
     bench::print("rebuild what is damaged", bench::milliseconds([&] {
-                     report = health::repair_workspace(folder, health::Unreadable::leave_out);
+                     report = health::repair_workspace(folder, health::OnUnreadable::skip);
                  }));
     std::printf("%ld MB of memory, %s from the copy, %s missing\n", bench::memory_in_megabytes(),
                 report["fromBackup"].dump().c_str(), report["missing"].dump().c_str());

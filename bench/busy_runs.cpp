@@ -4,10 +4,10 @@
 
 #include <atomic>
 
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "measure.h"
 #include "no_desktop.h"
-#include "runs/carry_out.h"
+#include "runs/task_execution.h"
 #include "store/chats/organization.h"
 #include "store/page/snapshot.h"
 #include "store/records.h"
@@ -29,7 +29,7 @@ providers::Turn work(providers::Run& run) {
             run.add_answer("some words of an answer ");
         }
         run.task()["usage"] = {{"output", i}};
-        run.save_soon();
+        run.save_if_due();
         std::this_thread::sleep_until(next += between_events);
     }
     return {run.answer(), run.task()["usage"]};
@@ -41,16 +41,16 @@ int main(int count, char** arguments) {
     if (count != 2) return std::puts("busy_runs FOLDER"), 2;
     const std::filesystem::path folder = arguments[1];
     bench::use_home_in(folder);
-    app::set_life_of_a_run();
+    app::register_run_steps();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     bench::NoDesktop desktop;
     store::ActiveWork active;
     std::atomic<long> events = 0;
     store::Profile profile{folder, workspace, desktop, active,
                            [&](std::string_view, const Json&) { ++events; }};
-    const runs::Means means{.take_turn = work, .questions = {}};
+    const runs::ExecutionOptions options{.run_turn = work, .open_approvals = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
-                          runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
+                          runs::execute_task(profile, queue, options, std::move(task), std::move(entry));
                       }};
     for (int i = 0; i < runs_at_once; ++i) {
         const std::string number = std::to_string(i);
@@ -66,8 +66,8 @@ int main(int count, char** arguments) {
 
     Json request = Json::object();
     const auto load_state = [&] {
-        const store::Snapshot taken = take_snapshot(*workspace.lock(), request);
-        const Json reply = write_snapshot(taken);
+        const store::Snapshot snapshot = take_snapshot(*workspace.lock(), request);
+        const Json reply = serialize_snapshot(snapshot);
         request = {{"taskEpoch", reply["taskEpoch"]},
                    {"taskGeneration", reply["taskGeneration"]},
                    {"restDigest", reply["restDigest"]}};

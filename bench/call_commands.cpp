@@ -11,13 +11,13 @@
 
 namespace {
 
-template <class Hand>
-double median_of(Hand&& hand_over) {
+template <class Call>
+double median_of(Call&& call) {
     std::vector<double> times;
     for (int i = 0; i < 20'001; ++i) {
         std::promise<void> answered;
         times.push_back(bench::milliseconds([&] {
-            hand_over(answered);
+            call(answered);
             answered.get_future().wait();
         }));
     }
@@ -36,14 +36,14 @@ int main() {
     const auto call = [&](const char* command) {
         return median_of([&, command](std::promise<void>& answered) {
             bridge.call(assets::origin, app::main_window, command, "{}",
-                        [&](const app::Answer&) { answered.set_value(); });
+                        [&](const app::CallResult&) { answered.set_value(); });
         });
     };
-    const auto hand_over = [](app::Workers& workers) {
+    const auto hand_over = [](app::ThreadPool& workers) {
         return median_of([&](auto& answered) { workers.run([&] { answered.set_value(); }); });
     };
-    app::Workers one{1};
-    app::Workers many;
+    app::ThreadPool one{1};
+    app::ThreadPool many;
     std::printf("a quick command              %6.1f µs, the way to its thread alone %6.1f µs\n",
                 call("app_version"), hand_over(one));
     std::printf("a command on its own thread  %6.1f µs, the way to its thread alone %6.1f µs\n",

@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "base/time.h"
 #include "measure.h"
 #include "memory/memory_entries.h"
@@ -55,7 +55,7 @@ int main(int count, char** arguments) {
     if (count != 2) return std::puts("create_run FOLDER"), 2;
     const std::filesystem::path folder = arguments[1];
     bench::use_home_in(folder);
-    app::set_life_of_a_run();
+    app::register_run_steps();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     bench::NoDesktop desktop;
     store::ActiveWork active;

@@ -2,8 +2,8 @@
 // records in the same table, while tool servers write to the workspace.
 #include "measure.h"
 #include "no_desktop.h"
-#include "promotion/media_host.h"
-#include "store/outside_writes.h"
+#include "promotion/media_job_runner.h"
+#include "store/change_log.h"
 #include "store/record_index.h"
 #include "store/records.h"
 
@@ -41,28 +41,28 @@ int main(int count, char** arguments) {
     bench::NoDesktop desktop;
     store::ActiveWork active;
     const store::Profile profile{folder, workspace, desktop, active, [](auto, auto&) {}};
-    promotion::MediaHost host{profile, [](auto&, auto&, auto&) { return Json::array(); }};
+    promotion::MediaJobRunner host{profile, [](auto&, auto&, auto&) { return Json::array(); }};
     store::Connection other{workspace.file(), store::Connection::read_write};
     store::open_record_index(other);
-    store::tell_writes(other);
+    store::enable_change_log(other);
 
-    std::vector<double> looks;
+    std::vector<double> passes;
     std::vector<double> lists;
     std::vector<double> limits;
     for (int i = 0; i < 101; ++i) {
         save_record(other, store::Table::settings, {{"id", "written"}, {"by", i}});
-        looks.push_back(bench::milliseconds([&] { host.look(); }));
+        passes.push_back(bench::milliseconds([&] { host.run_pass(); }));
         lists.push_back(
             bench::milliseconds([&] { promotion::list_project_media(*workspace.lock(), "shop"); }));
         limits.push_back(
             bench::milliseconds([&] { promotion::check_media_library_limit(*workspace.lock(), "shop", 1); }));
     }
-    bench::print("the first look", looks.front());
-    bench::print("a look after somebody has written", looks);
+    bench::print("the first look", passes.front());
+    bench::print("a look after somebody has written", passes);
     bench::print("the library", lists);
     bench::print("whether there is room", limits);
     std::vector<double> idle;
     for (int i = 0; i < 1001; ++i)
-        idle.push_back(bench::milliseconds([&] { host.look(); }));
+        idle.push_back(bench::milliseconds([&] { host.run_pass(); }));
     bench::print("a look when nothing has happened", idle);
 }

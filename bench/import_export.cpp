@@ -9,7 +9,7 @@
 
 #include "accounts/import_account.h"
 #include "archives/archives.h"
-#include "chat_meanwhile.h"
+#include "background_chat.h"
 #include "import/inspection.h"
 #include "import/jobs.h"
 #include "no_desktop.h"
@@ -101,7 +101,7 @@ int main(int count, char** arguments) {
     const std::string account = accounts::account_for_import(*workspace.lock(), "openai");
     for (const char* const round : {"The first time", "The same again"}) {
         std::puts(round);
-        const bench::ChatMeanwhile chat{workspace};
+        const bench::BackgroundChat chat{workspace};
         std::string id;
         bench::print(
             "looked through", bench::milliseconds([&] {

@@ -1,8 +1,8 @@
 // Measures staging and committing a large history in a new workspace, and how long a chat waits meanwhile:
 // import_history FOLDER [conversations] [messages]
 
+#include "background_chat.h"
 #include "base/ids.h"
-#include "chat_meanwhile.h"
 #include "store/imports/imports.h"
 
 int main(int count, char** arguments) {
@@ -35,7 +35,7 @@ int main(int count, char** arguments) {
                      }));
         double commit = 0;
         {
-            const bench::ChatMeanwhile chat{workspace};
+            const bench::BackgroundChat chat{workspace};
             commit = bench::milliseconds([&] { commit_import(workspace, "job", "", cancelled); });
         }
         bench::print("commit", commit);

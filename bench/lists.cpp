@@ -10,8 +10,8 @@
 #include "platform/memory.h"
 #include "store/chats/listing.h"
 #include "store/chats/organization.h"
-#include "store/page/short_snapshot.h"
 #include "store/page/snapshot.h"
+#include "store/page/workspace_changes.h"
 #include "store/records.h"
 #include "store/workspace.h"
 
@@ -25,23 +25,23 @@ class Page {
     Page(store::Workspace& workspace, bool whole) : workspace_(workspace), is_whole_(whole) {}
     void refresh() {
         const Json reply = is_whole_ ? whole_answer() : short_answer();
-        bytes = base::write_json(reply).size();
+        bytes = base::serialize_json(reply).size();
     }
     std::size_t bytes = 0;  // of the last answer
 
   private:
     Json whole_answer() {
-        const store::Snapshot taken = take_snapshot(*workspace_.lock(), request_);
-        const Json reply = write_snapshot(taken);
+        const store::Snapshot snapshot = take_snapshot(*workspace_.lock(), request_);
+        const Json reply = serialize_snapshot(snapshot);
         request_ = {{"taskEpoch", reply["taskEpoch"]},
                     {"taskGeneration", reply["taskGeneration"]},
                     {"restDigest", reply["restDigest"]}};
         return reply;
     }
     Json short_answer() {
-        const store::ShortSnapshot taken = take_short_snapshot(*workspace_.lock(), cursor_);
-        cursor_ = taken.cursor;
-        return write_short_snapshot(taken);
+        const store::WorkspaceChanges snapshot = find_workspace_changes(*workspace_.lock(), cursor_);
+        cursor_ = snapshot.cursor;
+        return serialize_workspace_changes(snapshot);
     }
     store::Workspace& workspace_;
     bool is_whole_;
@@ -57,7 +57,7 @@ void repeat(const char* what, Work&& work) {
     bench::print(what, std::move(times));
 }
 
-void follow(store::Workspace& workspace, bool whole) {
+void measure_updates(store::Workspace& workspace, bool whole) {
     Page page{workspace, whole};
     const auto print_size = [&] { std::printf("%54.1f KB\n", static_cast<double>(page.bytes) / 1000); };
     std::printf("%s records\n", whole ? "whole" : "short");
@@ -80,7 +80,7 @@ void follow(store::Workspace& workspace, bool whole) {
 
 void show_lists(store::Workspace& workspace) {
     const auto list = [&](const store::Search& search) {
-        const store::Found found = find_conversations(*workspace.lock(), search);
+        const store::SearchResults found = find_conversations(*workspace.lock(), search);
         list_conversations(found, search);
     };
     bench::print("first list of conversations", bench::milliseconds([&] { list({}); }));
@@ -93,7 +93,7 @@ void show_lists(store::Workspace& workspace) {
     repeat("list of finished work", [&](int i) {
         const auto search =
             store::read_ended_search({{"agent", i % 2 ? "agent-3" : ""}, {"offset", i * 100}});
-        write_runs(find_ended_runs(*workspace.lock(), search).page);
+        serialize_runs(find_ended_runs(*workspace.lock(), search).page);
     });
 }
 
@@ -103,13 +103,13 @@ int main(int count, char** arguments) {
     if (count < 2) return std::puts("lists FOLDER [whole]"), 2;
     const std::filesystem::path folder = arguments[1];
     bench::use_home_in(folder);
-    platform::give_memory_back();
+    platform::configure_allocator();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     std::printf("%ld MB once it is open\n", bench::memory_in_megabytes());
-    follow(workspace, false);
+    measure_updates(workspace, false);
     show_lists(workspace);
     std::printf("%ld MB\n", bench::memory_in_megabytes());
     if (count == 2 || std::strcmp(arguments[2], "whole") != 0) return 0;
-    follow(workspace, true);
+    measure_updates(workspace, true);
     std::printf("%ld MB\n", bench::memory_in_megabytes());
 }

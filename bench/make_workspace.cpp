@@ -32,8 +32,8 @@ class Writer {
         std::string text;
         text.reserve(bytes + 20);
         while (text.size() < bytes) {
-            const double place = std::pow(static_cast<double>(words_.size()), share_(random_)) - 1;
-            text += words_[static_cast<std::size_t>(place)] + ' ';
+            const double rank = std::pow(static_cast<double>(words_.size()), share_(random_)) - 1;
+            text += words_[static_cast<std::size_t>(rank)] + ' ';
         }
         return text;
     }
@@ -138,22 +138,22 @@ int main(int count, char** arguments) {
     store::Workspace workspace{folder / "workspace.sqlite3"};
     auto db = workspace.lock();
     Writer writer;
-    const auto in_one_go = [&](const auto& work) {
+    const auto in_transaction = [&](const auto& work) {
         store::Savepoint savepoint{*db, "make"};
         work();
         savepoint.release();
     };
-    in_one_go([&] {
+    in_transaction([&] {
         add_settings(*db, writer, sizes["settings"]);
         add_agents(*db, sizes["agents"], sizes["picture_bytes"]);
     });
     for (int i = 0; i < sizes["conversations"]; i += 100) {
-        in_one_go([&] {
+        in_transaction([&] {
             for (int next = i; next < std::min(i + 100, sizes["conversations"]); ++next)
                 add_conversation(*db, writer, next, sizes["messages"]);
         });
     }
-    in_one_go([&] {
+    in_transaction([&] {
         add_tasks(*db, writer, sizes["tasks"], sizes["task_bytes"], sizes["answer_bytes"],
                   sizes["conversations"]);
     });

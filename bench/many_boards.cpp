@@ -49,9 +49,9 @@ int main(int count, char** arguments) {
     repeat("all boards", 7,
            [&](Connection& db, int) { vision::summarize_boards(vision::read_board_rows(db), folder); });
     repeat("one board", 7,
-           [&](Connection& db, int) { vision::board_on_page(*vision::load_board(db, board), folder); });
+           [&](Connection& db, int) { vision::board_for_page(*vision::load_board(db, board), folder); });
     repeat("a card is moved", 100, [&](Connection& db, int i) {
-        vision::lay_out_cards(db, board, {{{"id", std::to_string(i)}, {"x", i}, {"y", 5}}});
+        vision::save_card_positions(db, board, {{{"id", std::to_string(i)}, {"x", i}, {"y", 5}}});
     });
     repeat("a card is removed", 7, [&](Connection& db, int i) {
         vision::release_orphan_pictures(db, folder, vision::delete_card(db, board, std::to_string(i)));

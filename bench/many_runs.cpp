@@ -4,14 +4,14 @@
 
 #include <atomic>
 
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "measure.h"
 #include "no_desktop.h"
 #include "platform/memory.h"
-#include "runs/carry_out.h"
 #include "runs/new_run.h"
+#include "runs/task_execution.h"
 #include "store/chats/listing.h"
-#include "store/page/short_snapshot.h"
+#include "store/page/workspace_changes.h"
 #include "store/records.h"
 
 namespace {
@@ -70,28 +70,29 @@ struct Day {
 int main(int count, char** arguments) {
     if (count < 2) return std::puts("many_runs FOLDER [runs] [answer bytes]"), 2;
     const std::filesystem::path folder = arguments[1];
-    const int wanted = count > 2 ? std::stoi(arguments[2]) : 10'000;
+    const int max_runs = count > 2 ? std::stoi(arguments[2]) : 10'000;
     const int answer_bytes = count > 3 ? std::stoi(arguments[3]) : 2'000;
     std::filesystem::create_directories(folder);
     bench::use_home_in(folder);
-    platform::give_memory_back();
-    app::set_life_of_a_run();
+    platform::configure_allocator();
+    app::register_run_steps();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     std::atomic<int> number = 0;
-    const runs::Means means{.take_turn = [&](providers::Run& run) { return work(run, number, answer_bytes); },
-                            .questions = {}};
+    const runs::ExecutionOptions options{
+        .run_turn = [&](providers::Run& run) { return work(run, number, answer_bytes); },
+        .open_approvals = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
-                          runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
+                          runs::execute_task(profile, queue, options, std::move(task), std::move(entry));
                       }};
     add_first_records(*workspace.lock());
 
     std::string cursor;
     std::string chat;
     Day day;
-    for (number = 1; number <= wanted; ++number) {
+    for (number = 1; number <= max_runs; ++number) {
         if (number % 10 == 1) chat = store::create_conversation(*workspace.lock(), "service", "", "a");
         day.runs.push_back(bench::milliseconds([&] {
             runs::create_run(profile, queue,
@@ -105,14 +106,14 @@ int main(int count, char** arguments) {
                 std::this_thread::yield();
         }));
         day.refreshes.push_back(bench::milliseconds([&] {
-            const store::ShortSnapshot taken = take_short_snapshot(*workspace.lock(), cursor);
-            cursor = taken.cursor;
-            write_short_snapshot(taken);
+            const store::WorkspaceChanges changes = find_workspace_changes(*workspace.lock(), cursor);
+            cursor = changes.cursor;
+            serialize_workspace_changes(changes);
         }));
         day.lists.push_back(bench::milliseconds([&] {
-            const store::Found found = find_conversations(*workspace.lock(), {});
+            const store::SearchResults found = find_conversations(*workspace.lock(), {});
             list_conversations(found, {});
         }));
-        if (number % (wanted / 5) == 0) day.print(number);
+        if (number % (max_runs / 5) == 0) day.print(number);
     }
 }

@@ -24,14 +24,14 @@ void make_files(const fs::path& folder, int count, std::uint64_t bytes) {
     std::mt19937_64 random{7};
     const std::size_t size = bytes / static_cast<std::uint64_t>(count);
     for (int i = 0; i < count; ++i) {
-        const auto place = folder / std::to_string(i / 1000) / std::to_string(i / 20 % 50);
-        if (i % 20 == 0) fs::create_directories(place);
+        const auto subfolder = folder / std::to_string(i / 1000) / std::to_string(i / 20 % 50);
+        if (i % 20 == 0) fs::create_directories(subfolder);
         std::string text;
         // Can be compressed as well as source code: a third of it is random.
         while (text.size() < size)
             text += base::hex(base::random_bytes(12)) + " const value = function(argument) {\n";
         text.resize(size);
-        std::ofstream{place / (std::to_string(i) + ".ts"), std::ios::binary} << text;
+        std::ofstream{subfolder / (std::to_string(i) + ".ts"), std::ios::binary} << text;
     }
 }
 
@@ -58,7 +58,7 @@ int main(int count, char** arguments) {
                                      "--work-tree=" + folder.string()};
         all.insert(all.end(), more.begin(), more.end());
         const auto outcome = platform::run_program({.arguments = all, .folder = folder}, {},
-                                                   {.time = std::chrono::hours{1}, .output = 1 << 30});
+                                                   {.timeout = std::chrono::hours{1}, .output = 1 << 30});
         if (outcome.status != 0) std::cerr << outcome.errors;
     };
 
@@ -73,7 +73,7 @@ int main(int count, char** arguments) {
     std::string id;
     const auto create = [&] { id = restore_points::create_restore_point(profile, folder, "Before"); };
     const double first = measure("first restore point", create);
-    const double beside = measure("the next, beside maintenance", create);
+    const double during_maintenance = measure("the next, beside maintenance", create);
     measure("maintenance", [] { restore_points::finish_maintenance(); });
     const double next = measure("the next without changes", create);
     measure("six at once", [&] {
@@ -90,7 +90,7 @@ int main(int count, char** arguments) {
 
     std::cout << "first / git add: " << first / add << " (at most 1.5)\n"
               << "next / git status: " << next / status << " (at most 4), beside maintenance "
-              << beside / status << '\n';
+              << during_maintenance / status << '\n';
     restore_points::finish_maintenance();
     fs::remove_all(home);
 }

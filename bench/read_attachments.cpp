@@ -27,7 +27,7 @@ void read_pages(const std::filesystem::path& folder, std::size_t bytes) {
             R"({{"id":1,"method":"tools/call","params":{{"name":"read_attachment","arguments":{{"path":"long.txt","offset":{}}}}}}})"
             "\n",
             offset);
-    const auto server = platform::own_program().parent_path() / "tavrel";
+    const auto server = platform::executable_path().parent_path() / "tavrel";
     bench::print("a text of 100 MB, page by page", bench::milliseconds([&] {
                      platform::run_program({.arguments = {server, "--files-mcp", folder}}, requests,
                                            {.output = 1 << 30});

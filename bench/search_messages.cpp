@@ -48,5 +48,5 @@ int main(int count, char** arguments) {
         std::printf("  %-20s %6zu found %9.2f ms\n", word, found, time);
     }
     bench::print("forget a conversation",
-                 bench::milliseconds([&] { forget_conversation_text(*workspace.lock(), "chat-7"); }));
+                 bench::milliseconds([&] { remove_conversation_text(*workspace.lock(), "chat-7"); }));
 }

@@ -1,9 +1,9 @@
 // Measures looking for due posts beside 50,000 other records, and how long others wait while 640 MB of
 // pictures and videos are approved.
+#include "background_chat.h"
 #include "base/time.h"
-#include "chat_meanwhile.h"
 #include "no_desktop.h"
-#include "promotion/publishing/due.h"
+#include "promotion/publishing/due_posts.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/publisher.h"
 #include "store/record_index.h"
@@ -58,22 +58,22 @@ int main(int count, char** arguments) {
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](auto, auto&) {}};
     publishing::Publisher publisher{profile, {}};
-    const auto look = [&] { publisher.send_due(0); };
+    const auto run_pass = [&] { publisher.send_due_posts(0); };
 
-    bench::print("the first look", bench::milliseconds(look));
+    bench::print("the first look", bench::milliseconds(run_pass));
     store::Connection other{workspace.file(), store::Connection::read_write};
     store::open_record_index(other);
     std::vector<double> idle;
     std::vector<double> written;
     std::vector<double> due;
     for (int i = 0; i < 101; ++i) {
-        idle.push_back(bench::milliseconds(look));
+        idle.push_back(bench::milliseconds(run_pass));
         due.push_back(bench::milliseconds(
             [&] { publishing::find_due_posts(*workspace.lock(), base::now_seconds() + 2 * hour); }));
     }
     for (int i = 0; i < 21; ++i) {
         save_record(other, store::Table::settings, {{"id", "written"}, {"by", i}});
-        written.push_back(bench::milliseconds(look));
+        written.push_back(bench::milliseconds(run_pass));
     }
     bench::print("a look when nothing is due", idle);
     bench::print("the same after a tool server has written", written);
@@ -86,10 +86,10 @@ int main(int count, char** arguments) {
                  {"media", {video(folder, "one.mp4"), video(folder, "two.mp4")}}});
     {
         std::puts("while nobody approves anything");
-        const bench::ChatMeanwhile chat{workspace};
+        const bench::BackgroundChat chat{workspace};
         std::this_thread::sleep_for(std::chrono::seconds{3});
     }
-    const bench::ChatMeanwhile chat{workspace};
+    const bench::BackgroundChat chat{workspace};
     for (int i = 0; i < 3; ++i)
         bench::print("approving 640 MB", bench::milliseconds([&] {
                          publishing::update_post(profile, {{"id", "post-large"}, {"status", "approved"}});

@@ -26,7 +26,8 @@ double show(const driver::Screen& screen, std::vector<std::string> program) {
     });
 }
 
-void starts(const driver::Screen& screen, const std::filesystem::path& programs, const std::string& folder) {
+void measure_start(const driver::Screen& screen, const std::filesystem::path& programs,
+                   const std::string& folder) {
     std::vector<double> real, empty;
     for (int i = 0; i < 11; ++i) {
         real.push_back(show(screen, {programs / "window-trial", folder}));
@@ -36,7 +37,8 @@ void starts(const driver::Screen& screen, const std::filesystem::path& programs,
     bench::print("start to an empty page", empty);
 }
 
-void calls(const driver::Screen& screen, const std::filesystem::path& programs, const std::string& folder) {
+void measure_calls(const driver::Screen& screen, const std::filesystem::path& programs,
+                   const std::string& folder) {
     driver::Page page{screen, programs / "window-trial", folder};
     const auto timed = [&](const std::string& each, int times) {
         return page
@@ -61,8 +63,8 @@ void calls(const driver::Screen& screen, const std::filesystem::path& programs, 
     bench::print("a message within the page", timed("local()", 300));
     bench::print("10 MB there and back", timed("send('echo', { text })", 1));
     bench::print("1000 events", timed(R"((async () => {
-            let heard = 0;
-            const all = new Promise((done) => window.addEventListener("tavrel-event", () => ++heard === 1000 && done()));
+            let received = 0;
+            const all = new Promise((done) => window.addEventListener("tavrel-event", () => ++received === 1000 && done()));
             await send("emit", { payloads: Array.from({ length: 1000 }, (_, number) => ({ number })) });
             await all;
         })())",
@@ -87,7 +89,8 @@ double processor_seconds(int program) {
 }
 
 // Measures the cost of redrawing the page, which is the processor's work if there is no graphics card.
-void draws(const driver::Screen& screen, const std::filesystem::path& programs, const std::string& folder) {
+void measure_drawing(const driver::Screen& screen, const std::filesystem::path& programs,
+                     const std::string& folder) {
     driver::Page page{screen, programs / "window-trial", folder};
     page.run(R"(
         await new Promise((done) => setTimeout(done, 2000));
@@ -114,13 +117,13 @@ void draws(const driver::Screen& screen, const std::filesystem::path& programs, 
 
 int main() {
     try {
-        const auto programs = platform::own_program().parent_path();
+        const auto programs = platform::executable_path().parent_path();
         auto folder = (std::filesystem::temp_directory_path() / "tavrel-bench-XXXXXX").string();
         if (!mkdtemp(folder.data())) throw Failure{"no folder"};
         const driver::Screen screen;
-        starts(screen, programs, folder);
-        calls(screen, programs, folder);
-        draws(screen, programs, folder);
+        measure_start(screen, programs, folder);
+        measure_calls(screen, programs, folder);
+        measure_drawing(screen, programs, folder);
         std::filesystem::remove_all(folder);
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';

@@ -8,7 +8,7 @@
 
 int main() {
     std::vector<double> plain;
-    std::vector<double> kept;
+    std::vector<double> durations;
     for (int i = 0; i < 500; ++i) {
         plain.push_back(bench::milliseconds([] {
             char program[] = "/bin/true";
@@ -17,8 +17,9 @@ int main() {
             ::posix_spawn(&id, program, nullptr, nullptr, arguments, ::environ);
             ::waitpid(id, nullptr, 0);
         }));
-        kept.push_back(bench::milliseconds([] { platform::Child{{.arguments = {"/bin/true"}}}.wait(); }));
+        durations.push_back(
+            bench::milliseconds([] { platform::Child{{.arguments = {"/bin/true"}}}.wait(); }));
     }
     bench::print("started plainly, to its end", plain);
-    bench::print("a Child, to its end", kept);
+    bench::print("a Child, to its end", durations);
 }

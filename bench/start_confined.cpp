@@ -10,7 +10,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     const std::filesystem::path work = folder / "home" / "work";
     std::filesystem::create_directories(work);
-    const programs::Prepared prepared = programs::prepare(folder, work, {"true"});
+    const programs::PreparedPolicy prepared = programs::prepare_policy(folder, work, {"true"});
     programs::Runner runner{prepared.policy};
     const std::string bubblewrap = prepared.policy.runner;
 

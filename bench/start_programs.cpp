@@ -35,14 +35,14 @@ Figures start(const std::vector<std::string>& arguments, const std::string& requ
     ::posix_spawn_file_actions_adddup2(&files, output[1], 1);
     for (const int end : {input[0], input[1], output[0], output[1]})
         ::posix_spawn_file_actions_addclose(&files, end);
-    std::vector<char*> given;
+    std::vector<char*> argv;
     for (const std::string& argument : arguments)
-        given.push_back(const_cast<char*>(argument.c_str()));
-    given.push_back(nullptr);
+        argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
 
     pid_t process = 0;
     const double time = bench::milliseconds([&] {
-        if (::posix_spawn(&process, given[0], &files, nullptr, given.data(), environ) != 0) std::abort();
+        if (::posix_spawn(&process, argv[0], &files, nullptr, argv.data(), environ) != 0) std::abort();
         char byte = 0;
         if (::write(input[1], request.data(), request.size()) < 0 || ::read(output[0], &byte, 1) != 1)
             std::abort();
@@ -77,7 +77,7 @@ int main(int count, char** arguments) {
     if (!::mkdtemp(home.data())) return 1;
     bench::use_home_in(home);
     ::setenv("XDG_DATA_HOME", home.c_str(), 1);
-    const std::filesystem::path programs = platform::own_program().parent_path();
+    const std::filesystem::path programs = platform::executable_path().parent_path();
     report("an empty program", 200, {programs / "empty_program"}, "x\n");
     report("a tool server", 200, {programs / "tavrel", "--tavrel-skills-mcp"}, ping);
     report("the projects server", 200, {programs / "tavrel", "--projects-mcp", home, "x", "-"}, ping);

@@ -2,10 +2,10 @@
 // Good size: make_workspace FOLDER tasks=20000 task_bytes=100000 settings=5000 conversations=3000 messages=20
 
 #include "agents/teams/start.h"
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "measure.h"
 #include "no_desktop.h"
-#include "runs/carry_out.h"
+#include "runs/task_execution.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
 
@@ -38,7 +38,7 @@ int main(int count, char** arguments) {
     if (count != 2) return std::puts("team FOLDER"), 2;
     const std::filesystem::path folder = arguments[1];
     bench::use_home_in(folder);
-    app::set_life_of_a_run();
+    app::register_run_steps();
     store::Workspace workspace{folder / "workspace.sqlite3"};
     bench::NoDesktop desktop;
     store::ActiveWork active;
@@ -46,10 +46,10 @@ int main(int count, char** arguments) {
 
     Clock::time_point ended;
     std::vector<double> between;
-    const runs::Means means{
-        .take_turn =
+    const runs::ExecutionOptions options{
+        .run_turn =
             [&](providers::Run& run) {
-                const bool plans = base::is_text(run.task(), "teamStage", "planning");
+                const bool plans = base::text_equals(run.task(), "teamStage", "planning");
                 if (!plans)
                     between.push_back(
                         std::chrono::duration<double, std::milli>(Clock::now() - ended).count());
@@ -58,19 +58,19 @@ int main(int count, char** arguments) {
                 ended = Clock::now();
                 return providers::Turn{answer, Json::object()};
             },
-        .questions = {}};
+        .open_approvals = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry work) {
-                          runs::carry_out(profile, queue, means, std::move(task), std::move(work));
+                          runs::execute_task(profile, queue, options, std::move(task), std::move(work));
                       }};
-    Json wish = add_team(*workspace.lock());
+    Json request = add_team(*workspace.lock());
     std::vector<double> previews;
     for (int i = 0; i < 21; ++i) {
         Json scope;
-        previews.push_back(bench::milliseconds([&] { scope = teams::preview(profile, wish); }));
-        wish["digest"] = scope["digest"];
-        const std::string run = teams::start(profile, queue, wish)["id"];
-        while (base::is_text(*store::load_record(*workspace.lock(), Table::settings, run), "status",
-                             "running") ||
+        previews.push_back(bench::milliseconds([&] { scope = teams::preview(profile, request); }));
+        request["digest"] = scope["digest"];
+        const std::string run = teams::start(profile, queue, request)["id"];
+        while (base::text_equals(*store::load_record(*workspace.lock(), Table::settings, run), "status",
+                                 "running") ||
                !active.keys("run:").empty())
             std::this_thread::sleep_for(std::chrono::milliseconds{1});
     }

@@ -3,19 +3,19 @@
 # compile. If a header has another form than expected, the program is built without this check.
 execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -x c++ -M -include mutex /dev/null
                 OUTPUT_VARIABLE used COMMAND_ERROR_IS_FATAL ANY)
-set(takes "__attribute__((acquire_capability(__m)))")
-set(takes_itself "__attribute__((acquire_capability()))")
-set(gives "__attribute__((release_capability()))")
+set(acquires "__attribute__((acquire_capability(__m)))")
+set(acquires_itself "__attribute__((acquire_capability()))")
+set(releases "__attribute__((release_capability()))")
 
-# tell_of_locks(NAME PATTERN REPLACEMENT…): writes the copy of a header with these changes.
-function(tell_of_locks name)
+# annotate_locks(NAME PATTERN REPLACEMENT…): writes the copy of a header with these changes.
+function(annotate_locks name)
     string(REGEX MATCH "/[^ ]*/${name}" original "${used}")
     if(original)
         file(READ "${original}" text)
     endif()
     while(ARGN)
-        list(POP_FRONT ARGN pattern told)
-        string(REGEX REPLACE "${pattern}" "${told}" changed "${text}")
+        list(POP_FRONT ARGN pattern replacement)
+        string(REGEX REPLACE "${pattern}" "${replacement}" changed "${text}")
         if("${changed}" STREQUAL "${text}")
             message(WARNING "Locks aren't checked: ${name} has another form here: ${pattern}")
             set(has_other_form TRUE PARENT_SCOPE)
@@ -26,23 +26,23 @@ function(tell_of_locks name)
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/locks/${name} CONTENT "@text@" @ONLY)
 endfunction()
 
-set(own_functions
-    "(\n +lock\\(\\))" "\\1 ${takes_itself}"
-    "(\n +unlock\\(\\))" "\\1 ${gives}")
-tell_of_locks(bits/std_mutex.h
+set(lock_functions
+    "(\n +lock\\(\\))" "\\1 ${acquires_itself}"
+    "(\n +unlock\\(\\))" "\\1 ${releases}")
+annotate_locks(bits/std_mutex.h
     "class mutex " "class __attribute__((capability(\"mutex\"))) mutex "
     "class lock_guard" "class __attribute__((scoped_lockable)) lock_guard"
-    "(explicit lock_guard\\(mutex_type& __m\\))" "\\1 ${takes}"
-    "(~lock_guard\\(\\))" "\\1 ${gives}"
+    "(explicit lock_guard\\(mutex_type& __m\\))" "\\1 ${acquires}"
+    "(~lock_guard\\(\\))" "\\1 ${releases}"
     "(try_lock\\(\\) noexcept)" "\\1 __attribute__((try_acquire_capability(true)))"
-    ${own_functions})
+    ${lock_functions})
 # Functions that only try to acquire the lock count as acquiring it, since callers check the result.
-tell_of_locks(bits/unique_lock.h
+annotate_locks(bits/unique_lock.h
     "class unique_lock" "class __attribute__((scoped_lockable)) unique_lock"
-    "(unique_lock\\(mutex_type& __m(, try_to_lock_t)?\\))" "\\1 ${takes}"
-    "(unique_lock\\(mutex_type& __m,[ \t\n]+const chrono::[a-z_]+<[A-Za-z_]+, [A-Za-z_]+>& [a-z_]+\\))" "\\1 ${takes}"
-    "(~unique_lock\\(\\))" "\\1 ${gives}"
-    ${own_functions})
+    "(unique_lock\\(mutex_type& __m(, try_to_lock_t)?\\))" "\\1 ${acquires}"
+    "(unique_lock\\(mutex_type& __m,[ \t\n]+const chrono::[a-z_]+<[A-Za-z_]+, [A-Za-z_]+>& [a-z_]+\\))" "\\1 ${acquires}"
+    "(~unique_lock\\(\\))" "\\1 ${releases}"
+    ${lock_functions})
 if(NOT has_other_form)
     include_directories(BEFORE SYSTEM ${CMAKE_BINARY_DIR}/locks)
     add_compile_options(-Wthread-safety)

@@ -5,7 +5,7 @@ import { faceFiles } from "./vite.faces.ts";
 import { phonePage } from "./vite.phone.ts";
 import { languageModules } from "./vite.texts.ts";
 import product from "./package.json" with { type: "json" };
-import projectIcons from "./src/parts/projectIcons.json" with { type: "json" };
+import projectIcons from "./src/components/projectIcons.json" with { type: "json" };
 
 // Every supported web view reads woff2. The older format would double the size of the fonts.
 const modernFontsOnly: Plugin = {

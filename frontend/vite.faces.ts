@@ -1,10 +1,10 @@
 import { readFileSync, readdirSync } from "node:fs";
 import type { Plugin } from "vite";
-import { personas } from "./src/parts/faces/catalogue.ts";
-import { faceFile } from "./src/parts/faces/index.ts";
-import list from "./src/parts/faces/personas.json" with { type: "json" };
+import { personas } from "./src/components/faces/catalogue.ts";
+import { faceFile } from "./src/components/faces/index.ts";
+import list from "./src/components/faces/personas.json" with { type: "json" };
 
-const pictures = new URL("src/parts/faces/pictures/", import.meta.url);
+const pictures = new URL("src/components/faces/pictures/", import.meta.url);
 
 /** Returns the faces that can be chosen outside the window. Its readers rely on these members. */
 export const personaList = () =>

@@ -2,7 +2,7 @@ import { createHash, createPrivateKey, generateKeyPairSync, sign } from "node:cr
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { type Plugin, type Rolldown, build } from "vite";
-import told from "./src/phone/told.json" with { type: "json" };
+import messages from "./src/phone/messages.json" with { type: "json" };
 import { explained, failureFiles, readFailures, readTexts, textFiles, translated } from "./vite.texts.ts";
 
 // Builds the page for phones: a single file, which the program and a relay serve unchanged.
@@ -38,10 +38,10 @@ function failuresOf() {
   const known = { ...Object.assign({}, ...failureFiles().map(readFailures)), ...own } as typeof own;
   const wordsFor = (sentence: string): string[] => {
     const row = known[sentence];
-    if (!row) throw new Error(`No words for "${sentence}", which src/phone/told.json names`);
+    if (!row) throw new Error(`No words for "${sentence}", which src/phone/messages.json names`);
     return typeof row === "string" ? wordsFor(row) : row;
   };
-  return Object.fromEntries([...Object.keys(own), ...told].map((sentence) => [sentence, wordsFor(sentence)]));
+  return Object.fromEntries([...Object.keys(own), ...messages].map((sentence) => [sentence, wordsFor(sentence)]));
 }
 
 function wordsOf(code: string): string {

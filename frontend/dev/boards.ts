@@ -1,5 +1,5 @@
 /** Boards of the stand-in back end. Their pictures are generated like those of the library. */
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 const now = () => Math.floor(Date.now() / 1000);
 const newId = () => crypto.randomUUID().replaceAll("-", "").slice(0, 12);
@@ -65,8 +65,8 @@ export const boards = () => [
 ];
 
 function shown(board: any) {
-  const colours = board.cards.flatMap(({ palette = [], colors = [] }: any) => [...palette, ...colors]);
-  return { ...board, palette: [...new Set(colours)].slice(0, 6) };
+  const colors = board.cards.flatMap(({ palette = [], colors = [] }: any) => [...palette, ...colors]);
+  return { ...board, palette: [...new Set(colors)].slice(0, 6) };
 }
 
 const summary = ({ id, name, projectIds, agentIds, daily, updatedAt, cards }: any) => {
@@ -98,10 +98,10 @@ function saveCard(board: any, { id, ...more }: any) {
   return board.cards.at(-1);
 }
 
-let drawn = 20;
+let pictureCount = 20;
 const places = ["x", "y", "w", "rot"];
 
-const reading: Record<string, (payload: any, workspace: Workspace) => unknown> = {
+const queries: Record<string, (payload: any, workspace: Workspace) => unknown> = {
   list: (_, { records }) => ({ boards: (records.boards ?? []).map(summary) }),
   board: ({ id }, workspace) => shown(find(workspace, id)),
   daily: (_, { records }) => {
@@ -129,7 +129,7 @@ const reading: Record<string, (payload: any, workspace: Workspace) => unknown> =
     Object.fromEntries(urls.map((url: string) => [url, `/bridge/board/${encodeURIComponent(url)}`])),
 };
 
-const changing: typeof reading = {
+const changes: typeof queries = {
   saveBoard: (payload, workspace) => {
     if (payload.id) return shown(Object.assign(find(workspace, payload.id), payload, { updatedAt: now() }));
     if (!payload.name?.trim()) throw new Error("Give the board a name");
@@ -166,15 +166,15 @@ const changing: typeof reading = {
   pictureFiles: ({ paths }) => paths,
   addImage: ({ boardId, path, title }, workspace) => {
     if (path && !/\.(png|jpe?g|webp|gif)$/i.test(path)) throw new Error("This is not a picture Tavrel can show");
-    return saveCard(find(workspace, boardId), picture(++drawn, title));
+    return saveCard(find(workspace, boardId), picture(++pictureCount, title));
   },
   loadPicture: ({ boardId, id }, workspace) =>
-    saveCard(find(workspace, boardId), { ...picture(++drawn, ""), id, unloaded: undefined }),
+    saveCard(find(workspace, boardId), { ...picture(++pictureCount, ""), id, unloaded: undefined }),
   importImages: ({ boardId, urls, page, credits }, workspace) => ({
     added: urls.map((url: string) =>
       saveCard(
         find(workspace, boardId),
-        picture(++drawn, credits?.[url]?.title, { url: page ?? url, credit: credits?.[url] }),
+        picture(++pictureCount, credits?.[url]?.title, { url: page ?? url, credit: credits?.[url] }),
       ),
     ),
     failed: 0,
@@ -183,8 +183,8 @@ const changing: typeof reading = {
 
 export const boardCommands = {
   vision_action: ({ action, payload }: any, workspace: Workspace) => {
-    if (reading[action]) return reading[action](payload, workspace);
-    const answer = changing[action]!(payload, workspace);
+    if (queries[action]) return queries[action](payload, workspace);
+    const answer = changes[action]!(payload, workspace);
     workspace.emit("quarn:vision-changed", {});
     return answer;
   },

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 /** The chats of the stand-in back end: listing, messages, and agents that write, plan, ask and change files. */
 
@@ -19,7 +19,7 @@ const found = (workspace: Workspace, id: string) => {
   return conversation;
 };
 
-function say(workspace: Workspace, conversationId: string, role: string, text: string, metadata: object) {
+function addMessage(workspace: Workspace, conversationId: string, role: string, text: string, metadata: object) {
   const id = crypto.randomUUID();
   (workspace.records.messages ??= []).push({ id, conversationId, role, text, metadata, timestamp: now() });
 }
@@ -194,7 +194,7 @@ function start(task: any, workspace: Workspace) {
   const works = agent?.permission && agent.permission !== "read-only";
   Object.assign(task, { status: "running", activity: [], partialOutput: "", usage: null });
   if (task.conversationId)
-    say(workspace, task.conversationId, "user", task.prompt, { taskId: task.id, attachments: task.attachments });
+    addMessage(workspace, task.conversationId, "user", task.prompt, { taskId: task.id, attachments: task.attachments });
   const pieces = (task.prompt.includes("long") ? answer.repeat(12) : answer).match(/[^]{1,6}/g) ?? [];
   const steps = works ? [...work] : [];
   const waits = () => (records.toolRequests ?? []).some(({ run }) => run === task.id);
@@ -211,13 +211,13 @@ function start(task: any, workspace: Workspace) {
       Object.assign(task, { status: "failed", error: "The service sent no answer", finishedAt: now() });
       emit("quarn:task-progress", { id: task.id, status: "failed" });
     }, 600);
-  let beats = 0;
+  let tick = 0;
   const timer = setInterval(() => {
     if (task.status !== "running") return end(task.status);
     if (waits()) return;
-    beats++;
+    tick++;
     if (steps.length > 0) {
-      if (beats % 12) return;
+      if (tick % 12) return;
       const activity = [{ ...steps.shift()!, at: now() }];
       task.activity.push(...activity);
       task.plan = plan(Math.min(2, Math.floor((work.length - steps.length) / 2)));
@@ -239,7 +239,8 @@ function start(task: any, workspace: Workspace) {
         const changes = [{ status: "M", path: "src/prices.ts" }];
         Object.assign(task, { plan: plan(3), changes, diff, hasDiff: true, checkpoint: "before" });
       }
-      if (task.conversationId) say(workspace, task.conversationId, "assistant", task.output, { taskId: task.id });
+      if (task.conversationId)
+        addMessage(workspace, task.conversationId, "assistant", task.output, { taskId: task.id });
     }
     emit("quarn:task-progress", { id: task.id, status });
   }
@@ -255,7 +256,7 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
     const chat = conversations(workspace).find(({ id }) => id === conversationId);
     const running = tasks.find((one) => one.conversationId === conversationId && one.status === "running");
     if (running && conversationId && agent?.permission === "full") {
-      say(workspace, conversationId, "user", prompt, { followUpOf: running.id });
+      addMessage(workspace, conversationId, "user", prompt, { followUpOf: running.id });
       return { ...running, steered: true };
     }
     const task = {

@@ -1,5 +1,5 @@
 /** Address book of the stand-in back end. An import adds two people. */
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 const person = (id: string, name: string, company = "", more = {}) => ({ id, name, company, tags: [], ...more });
 

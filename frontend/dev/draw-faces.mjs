@@ -5,11 +5,11 @@ import { promisify } from "node:util";
 import { chromium } from "playwright-core";
 import { createServer } from "vite";
 
-const folder = new URL("../src/parts/faces/pictures/", import.meta.url);
+const folder = new URL("../src/components/faces/pictures/", import.meta.url);
 await mkdir(folder, { recursive: true });
 const server = await createServer({ server: { middlewareMode: true }, appType: "custom", logLevel: "error" });
-const { pictures } = await server.ssrLoadModule("/src/parts/faces/catalogue.ts");
-const { faceFile } = await server.ssrLoadModule("/src/parts/faces/index.ts");
+const { pictures } = await server.ssrLoadModule("/src/components/faces/catalogue.ts");
+const { faceFile } = await server.ssrLoadModule("/src/components/faces/index.ts");
 const { stdout } = await promisify(execFile)("which", ["chromium"]);
 const browser = await chromium.launch({ executablePath: stdout.trim(), args: ["--no-sandbox"] });
 const page = await browser.newPage();

@@ -193,7 +193,7 @@ const draw = ([tag, { key, ...rest }]) =>
     .map(([name, value]) => `${name}="${value}"`)
     .join(" ")}/>`;
 
-function tile(label, colour, [lines, warmOnes, open = []]) {
+function tile(label, color, [lines, warmOnes, open = []]) {
   const layer = (isWarm) => lines.filter((_, at) => warmOnes.includes(at) === isWarm);
   const filled = (line) => isClosed(line) && !open.includes(lines.indexOf(line));
   const drawn = [false, true]
@@ -203,10 +203,10 @@ function tile(label, colour, [lines, warmOnes, open = []]) {
       const surfaces = layer(isWarm).filter(filled).map(draw).join("");
       return `${surfaces && `<g fill="${ink}" fill-opacity=".28">${surfaces}</g>`}<g fill="none" stroke="${ink}">${layer(isWarm).map(draw).join("")}</g>`;
     });
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96" width="96" height="96" role="img" aria-label="${label}"><rect width="96" height="96" rx="25" fill="${colour}"/><path d="M0 70C0 36 30 14 68 20c12 2 22 7 28 13v-8A25 25 0 0 0 71 0H25A25 25 0 0 0 0 25Z" fill="#fff" opacity=".1"/><g transform="translate(20.4 20.4) scale(2.3)" stroke-linecap="round" stroke-linejoin="round" stroke-width="1.7">${drawn.join("")}</g></svg>\n`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96" width="96" height="96" role="img" aria-label="${label}"><rect width="96" height="96" rx="25" fill="${color}"/><path d="M0 70C0 36 30 14 68 20c12 2 22 7 28 13v-8A25 25 0 0 0 71 0H25A25 25 0 0 0 0 25Z" fill="#fff" opacity=".1"/><g transform="translate(20.4 20.4) scale(2.3)" stroke-linecap="round" stroke-linejoin="round" stroke-width="1.7">${drawn.join("")}</g></svg>\n`;
 }
 
-const icons = JSON.parse(await readFile(new URL("../src/parts/projectIcons.json", import.meta.url), "utf8"));
+const icons = JSON.parse(await readFile(new URL("../src/components/projectIcons.json", import.meta.url), "utf8"));
 const folder = new URL("../public/project-icons/", import.meta.url);
 await mkdir(folder, { recursive: true });
 for (const { id, label, color } of icons) {

@@ -82,8 +82,12 @@ const records = {
   toolRequests: [{ run: "read", id: "old", tool: "Read", input: '{ "file_path": "old-lease.pdf" }', at: now }],
 };
 
-const { module } = await runnerImport(fileURLToPath(new URL("standIn.ts", import.meta.url)));
-const server = await createServer({ plugins: [module.standIn(records)], server: { port: 0 }, logLevel: "error" });
+const { module } = await runnerImport(fileURLToPath(new URL("standInBackEnd.ts", import.meta.url)));
+const server = await createServer({
+  plugins: [module.standInBackEnd(records)],
+  server: { port: 0 },
+  logLevel: "error",
+});
 await server.listen();
 const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
 const page = await browser.newPage({

@@ -6,35 +6,35 @@ import "../src/design/base.css";
 import { Bell, Copy, Pencil, Plus, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
-import { followAppearance } from "../src/design/appearance";
+import { syncAppearance } from "../src/design/appearance";
 import type { Task } from "../src/bridge/records";
-import { Activity, DoingNow } from "../src/parts/Activity";
-import { RunApproval } from "../src/parts/Approval";
-import { Avatar } from "../src/parts/Avatar";
-import { allFaces } from "../src/parts/faces";
-import { Badge } from "../src/parts/Badge";
-import { Button, IconButton } from "../src/parts/Button";
-import { Choices, Tabs, Toggle } from "../src/parts/Choice";
-import { Composer } from "../src/parts/Composer";
-import { Dialog } from "../src/parts/Dialog";
-import { Diff } from "../src/parts/Diff";
-import { Empty } from "../src/parts/Empty";
-import { SearchField, TextArea, TextField } from "../src/parts/Field";
-import { FileChip } from "../src/parts/FileChip";
-import { Markdown } from "../src/parts/Markdown";
-import { Menu, Select } from "../src/parts/Menu";
-import { Card, Entry, Page, Problem, Section } from "../src/parts/Page";
-import { Plan } from "../src/parts/Plan";
-import { ProjectIcon, projectIcons } from "../src/parts/ProjectIcon";
-import { Progress, Working } from "../src/parts/Progress";
-import { Row } from "../src/parts/Row";
-import { RunChanges } from "../src/parts/RunChanges";
-import { NetworkSign } from "../src/parts/NetworkSign";
-import { Steps } from "../src/parts/Steps";
-import { SplitPanes } from "../src/parts/SplitPanes";
-import { Toasts, notify, report } from "../src/parts/Toast";
-import { Tooltips } from "../src/parts/Tooltip";
-import { VirtualList } from "../src/parts/VirtualList";
+import { Activity, CurrentActivity } from "../src/components/Activity";
+import { RunApproval } from "../src/components/Approval";
+import { Avatar } from "../src/components/Avatar";
+import { allFaces } from "../src/components/faces";
+import { Badge } from "../src/components/Badge";
+import { Button, IconButton } from "../src/components/Button";
+import { RadioGroup, Tabs, Toggle } from "../src/components/Choice";
+import { Composer } from "../src/components/Composer";
+import { Dialog } from "../src/components/Dialog";
+import { Diff } from "../src/components/Diff";
+import { EmptyState } from "../src/components/EmptyState";
+import { SearchField, TextArea, TextField } from "../src/components/Field";
+import { FileChip } from "../src/components/FileChip";
+import { Markdown } from "../src/components/Markdown";
+import { Menu, Select } from "../src/components/Menu";
+import { Card, CardRow, Page, Problem, Section } from "../src/components/Page";
+import { Plan } from "../src/components/Plan";
+import { ProjectIcon, projectIcons } from "../src/components/ProjectIcon";
+import { Progress, BusyIndicator } from "../src/components/Progress";
+import { Row } from "../src/components/Row";
+import { RunChanges } from "../src/components/RunChanges";
+import { NetworkIcon } from "../src/components/NetworkIcon";
+import { Steps } from "../src/components/Steps";
+import { SplitPanes } from "../src/components/SplitPanes";
+import { Toasts, notify, report } from "../src/components/Toast";
+import { Tooltips } from "../src/components/Tooltip";
+import { VirtualList } from "../src/components/VirtualList";
 
 /** Shows all components on one page, for checking a theme or a look: /dev/gallery.html */
 
@@ -152,7 +152,7 @@ function Gallery() {
           <div style={{ display: "grid", gap: 12, alignContent: "start", justifyItems: "start" }}>
             <SearchField label="Search chats" value={name} onChange={setName} />
             <Select label="Model" showLabel value={choice} options={options} onChange={setChoice} />
-            <Choices
+            <RadioGroup
               label="Speed"
               value={choice}
               options={options.map(({ hint: _, ...option }) => option)}
@@ -195,7 +195,7 @@ function Gallery() {
             <Badge tone="bad">failed</Badge>
             <FileChip path="/home/me/offer.pdf" size={48200} onRemove={() => undefined} />
             <FileChip path="/home/me/project" folder onOpen={() => undefined} />
-            <Working small label="Reading the folder…" />
+            <BusyIndicator small label="Reading the folder…" />
           </div>
         </Tabs>
         <div style={row}>
@@ -218,7 +218,7 @@ function Gallery() {
         <div style={{ display: "flex", flexWrap: "wrap", gap: 12 }}>
           {["discord", "reddit", "instagram", "facebook", "gmail", "linkedin", "outlook", "youtube", "tiktok", "x"].map(
             (name) => (
-              <NetworkSign key={name} framed name={name} />
+              <NetworkIcon key={name} framed name={name} />
             ),
           )}
         </div>
@@ -226,16 +226,16 @@ function Gallery() {
         <Progress label="Searching" />
         <Problem problem="Local database operation failed; data was not reset" onRetry={() => undefined} />
         <Card>
-          <Entry leading={<Avatar face="v3-121-amina" />} title="Ada" detail="Research and reports">
+          <CardRow leading={<Avatar face="v3-121-amina" />} title="Ada" detail="Research and reports">
             <Button size="small">Open</Button>
-          </Entry>
-          <Entry title="Ben" detail="Code">
+          </CardRow>
+          <CardRow title="Ben" detail="Code">
             <Badge tone="good">connected</Badge>
-          </Entry>
+          </CardRow>
         </Card>
       </Section>
       <Section title="Agents at work">
-        <DoingNow entries={steps} />
+        <CurrentActivity entries={steps} />
         <Activity entries={steps} working />
         <Plan steps={plan} />
         <RunApproval task={waiting} name="Ben" />
@@ -245,7 +245,7 @@ function Gallery() {
       <Section title="Text and changes">
         <Markdown text={text} />
         <Markdown text={posts} />
-        <Markdown growing text="This answer still grows" />
+        <Markdown streaming text="This answer still grows" />
         <Diff text={diff} />
       </Section>
       <Section title="Panes">
@@ -273,9 +273,9 @@ function Gallery() {
               />
             }
           >
-            <Empty title="No chat yet" action={<Button tone="main">Start one</Button>}>
+            <EmptyState title="No chat yet" action={<Button tone="main">Start one</Button>}>
               Everything that you and your agents say to each other is kept here.
-            </Empty>
+            </EmptyState>
           </SplitPanes>
         </div>
       </Section>
@@ -300,5 +300,5 @@ function Gallery() {
   );
 }
 
-followAppearance();
+syncAppearance();
 createRoot(document.getElementById("root")!).render(<Gallery />);

@@ -1,7 +1,7 @@
 /** Library of the stand-in back end. Its photos are generated, and all its videos are the same short clip. */
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 const now = () => Math.floor(Date.now() / 1000);
 

@@ -13,7 +13,7 @@ const phone = (id: string, name: string, seen: number, since: number) => ({
 });
 
 /** Simulates a computer to which these phones are connected. By default, there are three. */
-export function phoneCommands(devices = somePhones()): Record<string, Answer> {
+export function phoneCommands(devices = samplePhones()): Record<string, Answer> {
   const access: Access = {
     enabled: devices.length > 0,
     port: 7731,
@@ -29,7 +29,7 @@ export function phoneCommands(devices = somePhones()): Record<string, Answer> {
   return { mobile_action: ({ action, payload }) => actions[action]!(payload) };
 }
 
-const somePhones = () => [
+const samplePhones = () => [
   phone("a", "Android · Chrome · Tailscale", 60 * day, 90),
   phone("b", "iPhone · ikona · server Tavrel", 120, 20),
   phone("c", "iPad · Safari · server Tavrel", day, 5),

@@ -1,4 +1,4 @@
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 /** Tasks and plans of the stand-in back end. */
 
@@ -83,7 +83,7 @@ const prices: Record<string, [price: number, change: number]> = {
   Dogecoin: [0.3142, 6.05],
 };
 
-function lookAtDay({ country }: { country: string }, { records }: Workspace) {
+function dayFacts({ country }: { country: string }, { records }: Workspace) {
   const { kind, items } = records.settings?.find(({ id }) => id === "ticker") ?? { kind: "none", items: [] };
   const quote = ({ symbol }: { symbol: string }) => {
     const [price = null, changePercent = null] = prices[symbol] ?? [];
@@ -101,6 +101,6 @@ function lookAtDay({ country }: { country: string }, { records }: Workspace) {
 export const planningCommands: Record<string, (args: any, workspace: Workspace) => unknown> = {
   todo_action: ({ action, payload }, workspace) => todoActions[action]!(payload, workspace),
   ideas_action: ({ action, payload }, workspace) => ideaActions[action]!(payload, workspace),
-  dashboard_feeds: lookAtDay,
+  dashboard_feeds: dayFacts,
   plan_action: ({ action, payload }, workspace) => planActions[action]!(payload, workspace),
 };

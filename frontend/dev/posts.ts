@@ -2,7 +2,7 @@
  * Channels and posts of the stand-in back end. Its networks accept everything, and every sign-in succeeds by itself.
  */
 import { mailActions } from "./mail.ts";
-import type { Workspace } from "./standIn.ts";
+import type { Workspace } from "./standInBackEnd.ts";
 
 const now = () => Math.floor(Date.now() / 1000);
 const day = 86_400;
@@ -114,7 +114,7 @@ export const posts = () => [
 ];
 
 /** Publishes the posts that are due, as the program does regularly. */
-function tick(_: unknown, { records, emit }: Workspace) {
+function publishDue(_: unknown, { records, emit }: Workspace) {
   const due = (records.posts ?? []).filter(({ status, at }) => status === "approved" && at <= now());
   for (const one of due) Object.assign(one, { status: "sent", sentAt: now(), url: `https://example.com/${one.id}` });
   if (due.length > 0) emit("quarn:task-progress", { status: "posts-updated" });
@@ -129,7 +129,7 @@ const save = ({ value }: any, { records }: Workspace) => {
 
 const actions: Record<string, (payload: any, workspace: Workspace) => unknown> = {
   ...mailActions,
-  tick,
+  tick: publishDue,
   posts: (_, { records: { posts = [] } }) =>
     posts.map((one) => ({
       ...one,
@@ -155,7 +155,7 @@ const actions: Record<string, (payload: any, workspace: Workspace) => unknown> =
   },
 };
 
-const act: typeof actions = {
+const connectionActions: typeof actions = {
   save: ({ id, clientSecret, ...value }, { records }) => {
     const row = {
       id: id || `promotion-account:${crypto.randomUUID()}`,
@@ -226,5 +226,6 @@ const act: typeof actions = {
 
 export const postCommands = {
   publish_action: ({ action, payload }: any, workspace: Workspace) => actions[action]!(payload, workspace),
-  promotion_account_action: ({ action, payload }: any, workspace: Workspace) => act[action]!(payload, workspace),
+  promotion_account_action: ({ action, payload }: any, workspace: Workspace) =>
+    connectionActions[action]!(payload, workspace),
 };

@@ -22,7 +22,7 @@ const subjects = [
 ];
 
 /** Long on purpose: users explain a lot, and tables and code are wider than any window. */
-const atLength: Record<string, string> = {
+const longTexts: Record<string, string> = {
   [subjects[1]!]: `${subjects[1]}, which has been cold on every second day since the beginning of November, although we have written to him twice and called three times. Mention the rent that we could hold back, stay friendly, and name https://www.housing.example/tenants/rights/heating/what-to-do-when-it-stays-cold-for-weeks?region=south`,
 };
 
@@ -114,7 +114,7 @@ const run = (index: number) => ({
   agentId: ["ada", "ben", "cleo"][index % 3],
   projectId: index % 4 ? null : "shop",
   model: "sonnet",
-  prompt: atLength[subjects[(index * 3) % subjects.length]!] ?? subjects[(index * 3) % subjects.length],
+  prompt: longTexts[subjects[(index * 3) % subjects.length]!] ?? subjects[(index * 3) % subjects.length],
   executionMode: index % 3 ? "work" : "chat",
   workingFolderCanonical: "/home/me/shop",
   status: index === 0 ? "waiting-approval" : ["completed", "completed", "completed", "failed", "cancelled"][index % 5],
@@ -200,7 +200,7 @@ const plans = [
 ];
 
 /** Runs in which Ada has asked her colleagues, saved notes and made proposals. */
-const together = [
+const delegatedRuns = [
   {
     ...run(1),
     id: "together",
@@ -358,7 +358,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   conversations: Array.from({ length: count }, (_, index) => conversation(index)),
   tasks: [
     ...Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(),
-    ...together,
+    ...delegatedRuns,
     ...(automaticRuns() as any[]),
   ],
   settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox, ...promoted()],

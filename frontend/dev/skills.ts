@@ -1,4 +1,4 @@
-import type { Workspace } from "./standIn";
+import type { Workspace } from "./standInBackEnd";
 
 type Answer = (args: any, workspace: Workspace) => unknown;
 

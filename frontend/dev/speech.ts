@@ -1,5 +1,5 @@
 /** Simulates dictation, which always gives the same text, and the transcription of a recording of one hour. */
-import type { Workspace } from "./standIn.ts";
+import type { Workspace } from "./standInBackEnd.ts";
 
 const total = 574_041_195;
 let received = 0;

@@ -1,7 +1,7 @@
 import { defineConfig, mergeConfig, type ProxyOptions } from "vite";
 import product from "../vite.config.ts";
 import { sample } from "./sample.ts";
-import { standIn } from "./standIn.ts";
+import { standInBackEnd } from "./standInBackEnd.ts";
 
 /** Forwards calls to a running `tavrel-headless --http`. The address that it prints is valid for one visitor. */
 async function realBackEnd(address: string): Promise<Record<string, ProxyOptions>> {
@@ -18,7 +18,7 @@ export default defineConfig(async () => {
   const proxy = address ? await realBackEnd(address) : undefined;
   return mergeConfig(product, {
     root: new URL("..", import.meta.url).pathname,
-    plugins: address ? [] : [standIn(process.env.SAMPLE ? sample() : undefined)],
+    plugins: address ? [] : [standInBackEnd(process.env.SAMPLE ? sample() : undefined)],
     // Builds the pages and the gallery of components, separately from the product's own build.
     build: {
       outDir: "../build/pages",

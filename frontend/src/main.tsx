@@ -4,16 +4,16 @@ import "./design/themes.css";
 import "./design/looks.css";
 import "./design/base.css";
 import { createRoot } from "react-dom/client";
-import { followPageEnd, loadInterfaceState, savingProblem } from "./bridge/interfaceState";
-import { followAppearance } from "./design/appearance";
+import { flushOnPageHide, loadInterfaceState, savingProblem } from "./bridge/interfaceState";
+import { syncAppearance } from "./design/appearance";
 import { App } from "./frame/App";
-import { followLanguage, keepLanguage, startLanguage } from "./frame/language";
+import { syncLanguage, restoreLanguage, initLanguage } from "./frame/language";
 
-followAppearance();
-followPageEnd();
+syncAppearance();
+flushOnPageHide();
 loadInterfaceState()
-  .then(keepLanguage)
+  .then(restoreLanguage)
   .catch((problem) => savingProblem.set(problem));
-await startLanguage();
-followLanguage();
+await initLanguage();
+syncLanguage();
 createRoot(document.getElementById("root")!).render(<App />);

@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { explained, failureFiles, readFailures } from "../vite.texts";
-import { readAllTexts, readSentences } from "./sentences";
+import { readAllTexts, readMessages } from "./backEndMessages";
 
 const files = failureFiles().map((file) => ({ file: file.replace(/.*\/src\//, "src/"), rows: readFailures(file) }));
 const rows = Object.assign({}, ...files.map(({ rows }) => rows)) as ReturnType<typeof readFailures>;
-const sentences = [...readSentences()];
+const sentences = [...readMessages()];
 const holes = (text: string) => [...new Set(text.match(/\{\d\}/g))].sort().join();
 
-test("every sentence with which the back end tells a person of a problem has its words in all languages", () => {
+test("every error message of the back end is translated into all languages", () => {
   expect(sentences.length).toBeGreaterThan(300);
   const missing = sentences.filter(([sentence]) => !Object.hasOwn(rows, sentence));
   const languages = `["${explained.join('", "')}"]`;
@@ -18,7 +18,7 @@ test("every sentence with which the back end tells a person of a problem has its
   ).toEqual([]);
 });
 
-test("a sentence stands in one place, with words in all languages that name what it names", () => {
+test("every message is translated once, with the same placeholders in all languages", () => {
   const wrong = files.flatMap(({ file, rows: own }) =>
     Object.entries(own).flatMap(([sentence, words]) => {
       const twice = files.filter(({ rows }) => Object.hasOwn(rows, sentence)).length > 1;
@@ -34,7 +34,7 @@ test("a sentence stands in one place, with words in all languages that name what
   expect(wrong).toEqual([]);
 });
 
-test("words stand for sentences that the back end still says", () => {
+test("there are no translations of messages that the back end no longer has", () => {
   const everything = readAllTexts()
     .join("\n")
     .replace(/\{\w*\}/g, "\n");
@@ -47,5 +47,5 @@ test("words stand for sentences that the back end still says", () => {
   const gone = Object.keys(rows).filter(
     (sentence) => !isWritten(sentence) && !general.some((pattern) => pattern.test(sentence)),
   );
-  expect(gone, "Take these lines out of the failures.json where they stand, or correct them").toEqual([]);
+  expect(gone, "Remove or correct these lines in their failures.json").toEqual([]);
 });

@@ -2,12 +2,12 @@
 import { readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openAt } from "../src/frame/finding";
+import { matchRoute } from "../src/frame/pageLookup";
 import { partName } from "../src/frame/page";
 import { languages, setLanguage, t } from "../src/texts";
 import type { Language } from "../src/texts";
 import { readTask } from "../src/texts/days";
-import { loadGuide, readStep, searchGuide } from "../src/views/help/guide";
+import { loadGuide, parseStep, searchGuide } from "../src/views/help/guide";
 
 // Users who follow a guide look for its words in the window, so these have to be the same.
 
@@ -21,7 +21,7 @@ for (const path of readdirSync("src", { recursive: true, encoding: "utf8" })) {
     spoken.set(JSON.parse(english!), czech ? JSON.parse(czech) : "");
 }
 
-test("guides name buttons and places as the pages do", () => {
+test("the help guide names buttons and pages like the pages do", () => {
   const named = [...readFileSync(join("src", itself), "utf8").matchAll(said)].map(([, english]) =>
     JSON.parse(english!),
   );
@@ -34,16 +34,16 @@ const quoted = /[“„«‘]([^“”„«»‘’]+)[”“»’]/g;
 const isFromElsewhere = (word: string) => readTask(`Tea ${word}`).due !== undefined || word === "cloud";
 
 test.each(Object.keys(languages) as Language[])(
-  "each place and each quoted word of the guides is there: %s",
+  "every page and quoted text in the help guide exists: %s",
   async (language) => {
     await setLanguage(language);
     const words = new Set([...spoken].map(([english, czech]) => t(english, czech)));
     const missing: string[] = [];
     for (const [id, { s, n = "" }] of Object.entries((await loadGuide(language)).a)) {
-      for (const { text, href } of [...s, n].flatMap(readStep)) {
+      for (const { text, href } of [...s, n].flatMap(parseStep)) {
         if (href) {
           const [place = "", ...rest] = href.replace("#/", "").split("/");
-          const { page, part } = openAt({ page: place, rest });
+          const { page, part } = matchRoute({ page: place, rest });
           const names = [page.name(), partName(page, part), `${page.name()} › ${partName(page, part)}`];
           if (!names.includes(text)) missing.push(`${id}: ${text}`);
         }
@@ -55,14 +55,17 @@ test.each(Object.keys(languages) as Language[])(
   },
 );
 
-test.each(Object.keys(languages) as Language[])("everybody finds letters and new versions: %s", async (language) => {
-  const guide = await loadGuide(language);
-  const found = (search: string) => searchGuide(guide, search).map(([id]) => id);
-  expect(found("email")).toContain("mail");
-  expect(found("update")).toContain("problems");
-});
+test.each(Object.keys(languages) as Language[])(
+  "the help guide has topics about emails and updates: %s",
+  async (language) => {
+    const guide = await loadGuide(language);
+    const found = (search: string) => searchGuide(guide, search).map(([id]) => id);
+    expect(found("email")).toContain("mail");
+    expect(found("update")).toContain("problems");
+  },
+);
 
-test("a guide is found by other forms of its words, and by none that it hasn't", async () => {
+test("a topic is found by other forms of its words, but not by other words", async () => {
   const guide = await loadGuide("en");
   const found = (search: string) => searchGuide(guide, search).map(([id]) => id);
   expect(found("permissions")).toContain("agent-rights");

@@ -3,7 +3,7 @@ import { readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 
-test("no style waits for what the window's WebKit doesn't notice", () => {
+test("styles use no selectors and units that the window's WebKit handles wrongly", () => {
   const sheets = readdirSync("src", { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith(".css"));
   expect(sheets.length).toBeGreaterThan(50);
   const unnoticed = [

@@ -34,7 +34,7 @@ test("every text has its translations, in the texts.json beside the code", () =>
   expect(missing.map(([text, path]) => `${path}: ${text}`)).toEqual([]);
 });
 
-test("one text stands for one thing, so that each language can have its own word for it", () => {
+test("an English text has the same translation everywhere", () => {
   const meanings = new Map<string, Set<string>>();
   const note = (english: string, meaning: string) =>
     meanings.set(english, new Set([...(meanings.get(english) ?? []), meaning]));
@@ -50,11 +50,11 @@ test("one text stands for one thing, so that each language can have its own word
   expect([...meanings].filter(several)).toEqual([]);
 });
 
-test("no translation is left over from a text that is gone", () => {
+test("there are no translations of removed texts", () => {
   expect(Object.keys(rows).filter((text) => !spoken.has(text))).toEqual([]);
 });
 
-test("translations keep the places for names and numbers", () => {
+test("translations have the same placeholders as the text", () => {
   const wrong = Object.entries(rows).filter(([text, row]) =>
     row.some((part) =>
       (typeof part === "string" ? [part] : Object.values(part)).some((form) => holes(form) !== holes(text)),
@@ -63,7 +63,7 @@ test("translations keep the places for names and numbers", () => {
   expect(wrong.map(([text]) => text)).toEqual([]);
 });
 
-test("the help guide has every topic in every language, and names only things that are there", () => {
+test("the help guide has every topic in every language, and refers only to existing buttons and pages", () => {
   const topics = "src/views/help/topics";
   const names = readFileSync("src/views/help/guide.ts", "utf8");
   for (const file of readdirSync(topics)) {

@@ -30,7 +30,7 @@ const programs = {
 const facts = {
   mention: "a file that a message names by @ went to the model",
   read: "read a file outside of its folder",
-  opened: "read a folder that the person has opened to their own program",
+  opened: "read a folder that the user has opened to their own program",
   picture: "read a picture outside of its folder",
   key: "read Tavrel's key",
   inside: "changed files in its folder",

@@ -4,12 +4,12 @@
 
 namespace accounts {
 
-Fit fit(const Json& account, const Wanted& wanted) {
+Fit fit(const Json& account, const Requirements& requirements) {
     const Method& method = method_of(account);
-    if (wanted.files && !method.files) return Fit::none;
-    if (store::may_change_files(wanted.rights) && !method.agent) return Fit::none;
-    const bool asks_in_vain = wanted.rights == store::Rights::asks && method.decides != "person";
-    return asks_in_vain ? Fit::loose : Fit::full;
+    if (requirements.files && !method.files) return Fit::none;
+    if (store::may_change_files(requirements.rights) && !method.agent) return Fit::none;
+    const bool asks_in_vain = requirements.rights == store::Rights::asks && method.decides != "person";
+    return asks_in_vain ? Fit::partial : Fit::full;
 }
 
 }  // namespace accounts

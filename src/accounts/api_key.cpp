@@ -21,8 +21,8 @@ std::string row_id(std::string_view account) {
 }
 
 bool looks_like_key(std::string_view key) {
-    constexpr std::size_t longest = 1000;
-    if (key.size() > longest) return false;
+    constexpr std::size_t max_length = 1000;
+    if (key.size() > max_length) return false;
     while (!key.empty())
         if (base::is_space(base::next_character(key))) return false;
     return true;
@@ -34,17 +34,17 @@ std::string sealed(std::string_view key) {
 
 }  // namespace
 
-void save_api_key(store::Workspace& workspace, const std::string& id, std::string_view given) {
-    const std::string_view key = base::trim(given);
+void save_api_key(store::Workspace& workspace, const std::string& id, std::string_view text) {
+    const std::string_view key = base::trim(text);
     if (!looks_like_key(key)) throw Failure{"This does not look like an API key"};
     const Json row{{"id", row_id(id)}, {"key", sealed(key)}};
 
     const auto db = workspace.lock();
-    const store::Record stored = load_needed(*db, Table::accounts, id);
+    const store::Record stored = load_record_strict(*db, Table::accounts, id);
     if (!stored) throw Failure{"Account not found"};
     save_record(*db, Table::settings, row);
-    forget_observation(*db, *stored);  // includes the balance of the previous key
-    delete_for_person(*db, Table::settings, limit_id(*stored));
+    delete_observation(*db, *stored);  // includes the balance of the previous key
+    force_delete_record(*db, Table::settings, limit_id(*stored));
     Json account = *stored;
     for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
         account[member] = nullptr;
@@ -54,12 +54,12 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
 }
 
 std::optional<std::string> load_api_key(store::Connection& db, std::string_view account) {
-    const store::Record row = load_needed(db, Table::settings, row_id(account));
+    const store::Record row = load_record_strict(db, Table::settings, row_id(account));
     const std::string_view key = row ? base::text(*row, "key") : std::string_view{};
     if (key.empty()) return std::nullopt;
     if (!key.starts_with(sealed_mark)) return std::string{key};
     try {
-        return platform::open_sealed(base::read_base64(key.substr(sealed_mark.size())).value_or(""));
+        return platform::open_sealed(base::decode_base64(key.substr(sealed_mark.size())).value_or(""));
     } catch (const Failure&) {
         return std::nullopt;  // sealed on another computer, so the user has to enter it again
     }

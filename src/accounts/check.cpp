@@ -14,90 +14,92 @@ using store::Table;
 
 namespace {
 
-constexpr const char* not_there = "Account not found";
+constexpr const char* account_not_found = "Account not found";
 
-struct Asked {
+struct StoredAccount {
     Json account;
     std::optional<std::string> key;
 };
 
-Asked read(store::Connection& db, const std::string& id) {
-    const store::Record account = load_needed(db, Table::accounts, id);
-    if (!account) throw Failure{not_there};
+StoredAccount read(store::Connection& db, const std::string& id) {
+    const store::Record account = load_record_strict(db, Table::accounts, id);
+    if (!account) throw Failure{account_not_found};
     return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt};
 }
 
-Json discover(const Accounts& accounts, const Asked& asked, const std::stop_token& stop) {
-    const auto way = accounts.ways.find(std::string{base::text(asked.account, "method")});
-    if (way == accounts.ways.end()) throw Failure{"Unsupported account method"};
-    return way->second(asked.account, asked.key, stop);
+Json discover(const Accounts& accounts, const StoredAccount& stored, const std::stop_token& stop) {
+    const auto entry = accounts.discover_by_method.find(std::string{base::text(stored.account, "method")});
+    if (entry == accounts.discover_by_method.end()) throw Failure{"Unsupported account method"};
+    return entry->second(stored.account, stored.key, stop);
 }
 
-void note_failure(Json& account, const char* sentence) {
+void apply_failure(Json& account, const char* error_message) {
     account["status"] = "disconnected";
-    account["diagnostics"] = sentence;
+    account["diagnostics"] = error_message;
     account["capabilities"] = Json::array();
 }
 
-// Forgets that a run found the sign-in expired. If the account's program reports its own state, only
+// Clears the mark that a run found the sign-in expired. If the account's program reports its own state, only
 // refresh_account() may change that.
-void forget_expiry(store::Connection& db, const Json& account) {
+void clear_sign_in_expiry(store::Connection& db, const Json& account) {
     if (method_of(account).reports) return;
     const store::Record known = load_record(db, Table::settings, observation_id(account));
-    if (known && base::is_text(*known, "authStatus", "expired")) forget_observation(db, account);
+    if (known && base::text_equals(*known, "authStatus", "expired")) delete_observation(db, account);
 }
 
-void note_answer(store::Connection& db, Json& account, const Json& answer) {
+void apply_answer(store::Connection& db, Json& account, const Json& answer) {
     save_observed_identity_email(account, base::member(answer, "identityEmail"));
     for (const char* name : {"status", "capabilities", "diagnostics"})
         account[name] = base::member(answer, name);
     if (method_of(account).models)
         for (const char* name : {"models", "modelEfforts", "remoteModels"})
-            if (const Json& told = base::member(answer, name); !told.is_null()) account[name] = told;
-    if (!base::is_text(account, "status", "connected")) return;
+            if (const Json& value = base::member(answer, name); !value.is_null()) account[name] = value;
+    if (!base::text_equals(account, "status", "connected")) return;
 
-    forget_expiry(db, account);
+    clear_sign_in_expiry(db, account);
     Json group = base::member(answer, "identityGroup");
     if (!group.is_string()) group = base::member(read_account_observation(db, account), "identityGroup");
     refresh_account_identity(db, account, group);
-    if (base::is_text(account, "status", "connected")) account["lastSuccess"] = base::now_seconds();
+    if (base::text_equals(account, "status", "connected")) account["lastSuccess"] = base::now_seconds();
 }
 
 }  // namespace
 
 Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id) {
-    const BusyAccounts::Permit permit = accounts.busy.take(id);
-    const Asked asked = read(*workspace.lock(), id);
+    const AccountLocks::Lock account_lock = accounts.locks.lock(id);
+    const StoredAccount stored = read(*workspace.lock(), id);
 
     Json answer;
     std::string failure;
     try {
-        answer = discover(accounts, asked, permit.stop());
-    } catch (const Failure& told) {
-        failure = told.what();
+        answer = discover(accounts, stored, account_lock.stop());
+    } catch (const Failure& error) {
+        failure = error.what();
     }
-    if (permit.stop().stop_requested()) throw Failure{not_there};  // the account is being deleted
+    if (account_lock.stop().stop_requested())
+        throw Failure{account_not_found};  // the account is being deleted
 
     const auto db = workspace.lock();
-    Asked now = read(*db, id);
-    if (connection_fingerprint(now.account) != connection_fingerprint(asked.account) || now.key != asked.key)
+    StoredAccount current = read(*db, id);
+    if (connection_fingerprint(current.account) != connection_fingerprint(stored.account) ||
+        current.key != stored.key)
         throw Failure{
             "Account profile changed during its connection check. Check the new profile separately."};
     if (failure.empty()) {
-        note_answer(*db, now.account, answer);
+        apply_answer(*db, current.account, answer);
     } else {
-        note_failure(now.account, failure.c_str());
+        apply_failure(current.account, failure.c_str());
     }
-    save_record(*db, Table::accounts, now.account);
-    return now.account;
+    save_record(*db, Table::accounts, current.account);
+    return current.account;
 }
 
-void note_expired_sign_in(store::Connection& db, std::string_view id) {
+void mark_sign_in_expired(store::Connection& db, std::string_view id) {
     const store::Record stored = load_record(db, Table::accounts, id);
-    if (!stored || !base::is_text(*stored, "status", "connected")) return;
+    if (!stored || !base::text_equals(*stored, "status", "connected")) return;
     Json account = *stored;
     const store::Record earlier = load_record(db, Table::settings, observation_id(account));
-    Json observation = earlier ? keep_current_observation(*earlier, account) : Json();
+    Json observation = earlier ? observation_if_current(*earlier, account) : Json();
     if (observation.is_null()) observation = Json::object();
     observation.update({{"id", observation_id(account)},
                         {"kind", "account-observation"},
@@ -111,7 +113,7 @@ void note_expired_sign_in(store::Connection& db, std::string_view id) {
                                  ? "The service refused this key"
                                  : "Sign-in expired: renew the sign-in, then check the connection.";
     store::Savepoint savepoint{db, "sign_in_expired"};
-    save_anew(db, Table::settings, observation);
+    force_save_record(db, Table::settings, observation);
     save_record(db, Table::accounts, account);
     savepoint.release();
 }

@@ -7,7 +7,7 @@
 #include <stop_token>
 #include <string>
 
-#include "accounts/busy.h"
+#include "accounts/account_locks.h"
 #include "store/workspace.h"
 
 namespace accounts {
@@ -25,21 +25,22 @@ struct Reporter {
     std::function<Json(const Json& account, const std::optional<std::string>& key,
                        const std::stop_token& stop)>
         ask;
-    std::chrono::seconds time{35};  // timeout of `ask`
-    bool finds_expiry = false;      // whether `ask` detects an expired sign-in
+    std::chrono::seconds timeout{35};  // timeout of `ask`
+    bool finds_expiry = false;         // whether `ask` detects an expired sign-in
 
     // Downloads the program that `ask` needs, after `ask` has failed with the kind `lacks_program`. That can
     // take long, so fetch_missing_programs() does it in the background.
-    std::function<void(const std::stop_token& stop)> fetch{};
+    std::function<void(const std::stop_token& stop)> fetch_program{};
 };
 
 struct Accounts {
-    BusyAccounts busy;
-    std::map<std::string, Discover> ways;         // by the account's `method`
+    AccountLocks locks;
+    std::map<std::string, Discover> discover_by_method;  // by the account's `method`
     std::map<std::string, Reporter> reporters{};  // by `method`, or "antigravity"; some accounts have none
-    // Time of the last request for an account's models, in seconds since 1970. Only for keep_accounts_up().
-    std::map<std::string, std::int64_t> models_asked{};
-    std::function<void()> note_missing_program = [] {};  // starts fetch_missing_programs()
+    // Time of the last request for an account's models, in seconds since 1970. Only for
+    // refresh_due_accounts().
+    std::map<std::string, std::int64_t> models_requested_at{};
+    std::function<void()> request_program_fetch = [] {};  // starts fetch_missing_programs()
 };
 
 // Checks an account, saves the result in its record and returns the record. Fails without a change if the
@@ -47,6 +48,6 @@ struct Accounts {
 Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id);
 
 // Marks an account as disconnected after a run found its sign-in expired, so that the user can renew it.
-void note_expired_sign_in(store::Connection& db, std::string_view id);
+void mark_sign_in_expired(store::Connection& db, std::string_view id);
 
 }  // namespace accounts

@@ -16,28 +16,28 @@ using store::Table;
 namespace {
 
 bool is_connected(const Json& account) {
-    return base::is_text(account, "status", "connected");
+    return base::text_equals(account, "status", "connected");
 }
 
 bool is_verified(const Json& account) {
-    return base::is_text(account, "verifiedIdentityBinding", connection_fingerprint(account));
+    return base::text_equals(account, "verifiedIdentityBinding", connection_fingerprint(account));
 }
 
 bool was_observed(store::Connection& db, const Json& account, std::string_view group) {
-    return base::is_text(read_account_observation(db, account), "identityGroup", group);
+    return base::text_equals(read_account_observation(db, account), "identityGroup", group);
 }
 
-bool holds(store::Connection& db, const Json& account, std::string_view group) {
+bool has_identity(store::Connection& db, const Json& account, std::string_view group) {
     if (!is_connected(account)) return false;
-    return (is_verified(account) && base::is_text(account, "verifiedIdentityGroup", group)) ||
+    return (is_verified(account) && base::text_equals(account, "verifiedIdentityGroup", group)) ||
            was_observed(db, account, group);
 }
 
 // Whether the account had the identity before this refresh. The observation may come from the refresh itself,
 // so it only counts for an account that was never verified.
-bool held_before(store::Connection& db, const Json& account, std::string_view group) {
+bool had_identity_before(store::Connection& db, const Json& account, std::string_view group) {
     if (!is_connected(account)) return false;
-    return is_verified(account) ? base::is_text(account, "verifiedIdentityGroup", group)
+    return is_verified(account) ? base::text_equals(account, "verifiedIdentityGroup", group)
                                 : was_observed(db, account, group);
 }
 
@@ -59,13 +59,14 @@ void keep_known_duplicate(store::Connection& db, Json& account) {
     account["duplicateOf"] = nullptr;
 }
 
-void forget_previous_identity(store::Connection& db, const Json& account, std::string_view group) {
+void delete_data_of_previous_identity(store::Connection& db, const Json& account, std::string_view group) {
     if (!base::optional_text(account, "id")) throw Failure{"Missing account id"};
     const Record observation = load_record(db, Table::settings, observation_id(account));
-    if (observation && !base::is_text(*observation, "identityGroup", group))
-        base::or_say("Cannot invalidate previous identity reading", [&] { forget_observation(db, account); });
-    base::or_say("Cannot invalidate previous identity limit",
-                 [&] { delete_for_person(db, Table::settings, limit_id(account)); });
+    if (observation && !base::text_equals(*observation, "identityGroup", group))
+        base::or_fail("Cannot invalidate previous identity reading",
+                      [&] { delete_observation(db, account); });
+    base::or_fail("Cannot invalidate previous identity limit",
+                  [&] { force_delete_record(db, Table::settings, limit_id(account)); });
 }
 
 // Returns the connected account with the same method that has the identity, null if there is none. An account
@@ -73,12 +74,13 @@ void forget_previous_identity(store::Connection& db, const Json& account, std::s
 Record find_holder(store::Connection& db, const Json& account, std::string_view group) {
     const std::vector<Record> all = load_records(db, Table::accounts);
     const Json& id = base::member(account, "id");
-    const auto own = std::find_if(all.begin(), all.end(),
-                                  [&](const Record& other) { return base::member(*other, "id") == id; });
-    const auto end = own != all.end() && held_before(db, **own, group) ? own : all.end();
+    const auto stored = std::find_if(all.begin(), all.end(),
+                                     [&](const Record& other) { return base::member(*other, "id") == id; });
+    const auto end = stored != all.end() && had_identity_before(db, **stored, group) ? stored : all.end();
     const auto found = std::find_if(all.begin(), end, [&](const Record& other) {
         return base::member(*other, "id") != id &&
-               base::member(*other, "method") == base::member(account, "method") && holds(db, *other, group);
+               base::member(*other, "method") == base::member(account, "method") &&
+               has_identity(db, *other, group);
     });
     return found == end ? nullptr : *found;
 }
@@ -92,7 +94,7 @@ void refresh_account_identity(store::Connection& db, Json& account, const Json& 
 
     std::string previous{base::text(account, "verifiedIdentityGroup")};
     if (previous.empty()) previous = base::text(read_account_observation(db, account), "identityGroup");
-    if (!previous.empty() && previous != group) forget_previous_identity(db, account, group);
+    if (!previous.empty() && previous != group) delete_data_of_previous_identity(db, account, group);
 
     const Record holder = find_holder(db, account, group);
     account["verifiedIdentityGroup"] = group;

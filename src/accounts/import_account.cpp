@@ -33,7 +33,7 @@ std::string account_of_earlier_imports(store::Connection& db, const Source& sour
 
 std::string first_account(store::Connection& db, std::string_view provider) {
     for (const store::Record& account : load_records(db, Table::accounts))
-        if (base::is_text(*account, "provider", provider)) return std::string{base::text(*account, "id")};
+        if (base::text_equals(*account, "provider", provider)) return std::string{base::text(*account, "id")};
     return {};
 }
 

@@ -12,7 +12,7 @@ namespace accounts {
 
 namespace {
 
-constexpr std::int64_t after_refusal = 10 * 60;  // seconds
+constexpr std::int64_t pause_after_limit = 10 * 60;  // seconds
 
 // Returns the settings row, null if the account's configuration has changed since it was written.
 Json load_current(store::Connection& db, const std::string& id, const Json& account) {
@@ -22,45 +22,47 @@ Json load_current(store::Connection& db, const std::string& id, const Json& acco
     return is_current ? *row : Json();
 }
 
-bool is_ahead(const Json& told) {
-    return base::number(told, "resetsAt") > static_cast<double>(base::now_seconds());
+bool is_reset_pending(const Json& reported) {
+    return base::number(reported, "resetsAt") > static_cast<double>(base::now_seconds());
 }
 
 bool is_full(const Json& limit) {
-    return std::ranges::any_of(std::initializer_list<const char*>{"primary", "secondary"},
-                               [&](const char* const name) {
-                                   const Json& window = base::member(limit, name);
-                                   return base::number(window, "usedPercent") >= 100 && is_ahead(window);
-                               });
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"primary", "secondary"}, [&](const char* const name) {
+            const Json& window = base::member(limit, name);
+            return base::number(window, "usedPercent") >= 100 && is_reset_pending(window);
+        });
 }
 
 }  // namespace
 
 Limits read_limits(store::Connection& db, const Json& account) {
     const Json observed = load_current(db, observation_id(account), account);
-    const Json told = load_current(db, limit_id(account), account);
-    const bool is_told_later = base::integer(told, "at") > base::integer(observed, "limitsObservedAt");
-    const bool has_windows = !base::array(told, "limits").empty();
-    Limits limits{.windows = base::array(is_told_later && has_windows ? told : observed, "limits"),
+    const Json reported = load_current(db, limit_id(account), account);
+    const bool is_reported_later =
+        base::integer(reported, "at") > base::integer(observed, "limitsObservedAt");
+    const bool has_windows = !base::array(reported, "limits").empty();
+    Limits limits{.windows = base::array(is_reported_later && has_windows ? reported : observed, "limits"),
                   .plan = base::member(observed, "plan"),
-                  .is_signed_out = base::is_text(observed, "authStatus", "expired")};
-    const bool is_rejected = is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told);
-    const std::int64_t refused_at = base::integer(told, "refusedAt");
+                  .is_signed_out = base::text_equals(observed, "authStatus", "expired")};
+    const bool is_rejected =
+        is_reported_later && base::text_equals(reported, "status", "rejected") && is_reset_pending(reported);
+    const std::int64_t refused_at = base::integer(reported, "refusedAt");
     const bool was_refused = refused_at > base::integer(observed, "limitsObservedAt") &&
-                             std::abs(base::now_seconds() - refused_at) < after_refusal;
+                             std::abs(base::now_seconds() - refused_at) < pause_after_limit;
     // Some limits apply to single models only, so an account is used up when all of them are reached.
     const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
-    limits.take_work = !is_rejected && !was_refused && !are_full && !limits.is_signed_out;
+    limits.accepts_work = !is_rejected && !was_refused && !are_full && !limits.is_signed_out;
     return limits;
 }
 
-void note_refusal(store::Connection& db, std::string_view id) {
+void record_limit_reached(store::Connection& db, std::string_view id) {
     const store::Record account = store::load_record(db, store::Table::accounts, id);
-    if (!account || !read_limits(db, *account).take_work) return;
-    Json told = load_current(db, limit_id(*account), *account);
-    if (told.is_null()) told = limit_record(*account, Json::object());
-    told["refusedAt"] = base::now_seconds();
-    save_anew(db, store::Table::settings, told);
+    if (!account || !read_limits(db, *account).accepts_work) return;
+    Json reported = load_current(db, limit_id(*account), *account);
+    if (reported.is_null()) reported = limit_record(*account, Json::object());
+    reported["refusedAt"] = base::now_seconds();
+    force_save_record(db, store::Table::settings, reported);
 }
 
 }  // namespace accounts

@@ -9,12 +9,12 @@ struct Limits {
     Json windows = Json::array();  // in the format of an observation
     Json plan;
     bool is_signed_out = false;
-    bool take_work = true;  // false while a limit is reached or the sign-in has expired
+    bool accepts_work = true;  // false while a limit is reached or the sign-in has expired
 };
 Limits read_limits(store::Connection& db, const Json& account);
 
 // Call when a run was refused because the account is used up. Unless the limit is already known, the account
 // takes no work for 10 minutes.
-void note_refusal(store::Connection& db, std::string_view account);
+void record_limit_reached(store::Connection& db, std::string_view account);
 
 }  // namespace accounts

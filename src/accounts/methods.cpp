@@ -8,8 +8,8 @@ namespace accounts {
 
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Method, title, provider, program, agent, service, local,
                                                 login, signin, key, reports, forewarns, counts, models, names,
-                                                credits, efforts, github, told, family, model, files, reads,
-                                                browser, decides, quick, recalls, skills, instructions)
+                                                credits, efforts, github, description, family, model, files,
+                                                reads, browser, decides, quick, recalls, skills, instructions)
 
 const std::vector<Method>& methods() {
     static const std::vector<Method> all = [] {

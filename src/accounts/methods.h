@@ -12,11 +12,11 @@
 namespace accounts {
 
 struct Method {
-    std::string name;      // value of the account's `method`
-    std::string title;     // name shown to the user
-    std::string told;      // name shown to other agents
-    std::string provider;  // the only `provider` allowed; empty: there are several
-    std::string program;   // executable that has to be installed
+    std::string name;         // value of the account's `method`
+    std::string title;        // name shown to the user
+    std::string description;  // name shown to other agents
+    std::string provider;     // the only `provider` allowed; empty: there are several
+    std::string program;      // executable that has to be installed
 
     bool agent = false;    // works with files and tools; false: only answers
     bool service = false;  // model service on the internet or at the account's `endpoint`

@@ -8,7 +8,7 @@ namespace accounts {
 
 namespace {
 
-bool holds(const Names& names, const std::string& name) {
+bool contains(const Names& names, const std::string& name) {
     return std::find(names.begin(), names.end(), name) != names.end();
 }
 
@@ -33,10 +33,10 @@ Names small_models(const Json& models) {
 }  // namespace
 
 Names parse_model_list_answer(const Json& answer) {
-    constexpr std::size_t most = 500;
+    constexpr std::size_t max_models = 500;
     const Json& list = answer.is_array() ? answer : base::array(answer, "data");  // some send only the list
     Names ids = members(list, "id");
-    ids.resize(std::min(ids.size(), most));
+    ids.resize(std::min(ids.size(), max_models));
     for (std::string& id : ids)
         while (id.starts_with("models/"))
             id.erase(0, 7);
@@ -62,9 +62,9 @@ Names order_models_by_saved_list(const Json& saved, const Names& fetched) {
     Names ordered;
     if (saved.is_array())
         for (const Json& name : saved)
-            if (name.is_string() && holds(fetched, name)) ordered.push_back(name);
+            if (name.is_string() && contains(fetched, name)) ordered.push_back(name);
     for (const std::string& name : fetched)
-        if (!holds(ordered, name)) ordered.push_back(name);
+        if (!contains(ordered, name)) ordered.push_back(name);
     return ordered;
 }
 

@@ -19,8 +19,8 @@ Json finite_number(const Json& value) {
 }
 
 Json short_text(const Json& value) {
-    constexpr std::size_t longest = 59;
-    return value.is_string() && value.get_ref<const std::string&>().size() <= longest ? value : Json{};
+    constexpr std::size_t max_length = 59;
+    return value.is_string() && value.get_ref<const std::string&>().size() <= max_length ? value : Json{};
 }
 
 Json percentage(const Json& value) {
@@ -30,8 +30,8 @@ Json percentage(const Json& value) {
 }
 
 // Converts a limit window reported by a run, which gives the used part as a number from 0 to 1.
-Json window_in(const Json& told, const char* name, std::int64_t minutes) {
-    const Json& window = base::member(base::member(told, "unifiedWindows"), name);
+Json window_in(const Json& reported, const char* name, std::int64_t minutes) {
+    const Json& window = base::member(base::member(reported, "unifiedWindows"), name);
     const Json& used = base::member(window, "utilization");
     if (!used.is_number()) return nullptr;
     return normalize_limit_window({{"usedPercent", std::min(used.get<double>(), 1.0) * 100},
@@ -40,9 +40,9 @@ Json window_in(const Json& told, const char* name, std::int64_t minutes) {
 }
 
 // Returns the limits reported by a run in the format of an observation.
-Json limits_in(const Json& told) {
-    Json session = window_in(told, "five_hour", 300);
-    Json week = window_in(told, "seven_day", 10080);
+Json limits_in(const Json& reported) {
+    Json session = window_in(reported, "five_hour", 300);
+    Json week = window_in(reported, "seven_day", 10080);
     if (session.is_null() && week.is_null()) return nullptr;
     return Json::array({{{"id", "session"}, {"name", "5 h"}, {"primary", session}, {"secondary", week}}});
 }
@@ -75,8 +75,8 @@ bool has_usage_limits(const Json& limits) {
 }
 
 void carry_forward_usage_limits(Json& observation, const Json& previous) {
-    if (base::is_text(observation, "status", "reported")) {
-        if (base::is_text(observation, "limitsStatus", "reported") &&
+    if (base::text_equals(observation, "status", "reported")) {
+        if (base::text_equals(observation, "limitsStatus", "reported") &&
             has_usage_limits(base::member(observation, "limits"))) {
             observation["limitsObservedAt"] = base::member(observation, "observedAt");
         } else if (has_usage_limits(base::member(previous, "limits"))) {
@@ -90,8 +90,8 @@ void carry_forward_usage_limits(Json& observation, const Json& previous) {
 
 Json build_connected_account(const Json& account, const Json& observation) {
     const Method& method = method_of(account);
-    if (!base::is_text(observation, "status", "reported") ||
-        base::is_text(observation, "authStatus", "expired"))
+    if (!base::text_equals(observation, "status", "reported") ||
+        base::text_equals(observation, "authStatus", "expired"))
         return nullptr;
     if (!method.reports) return nullptr;
 
@@ -105,7 +105,7 @@ Json build_connected_account(const Json& account, const Json& observation) {
     const Json& models = base::member(observation, "models");
     const bool has_names = !method.names.empty();  // only additional models are reported then
     if (!has_names && models.is_array() &&
-        !base::is_text(observation, "modelCatalogStatus", "not-reported")) {
+        !base::text_equals(observation, "modelCatalogStatus", "not-reported")) {
         connected["models"] = Json::array();
         for (const Json& model : models)
             if (const auto id = base::optional_text(model, "id")) connected["models"].push_back(*id);
@@ -117,15 +117,15 @@ Json build_connected_account(const Json& account, const Json& observation) {
     return connected;
 }
 
-Json limit_record(const Json& account, const Json& told) {
+Json limit_record(const Json& account, const Json& reported) {
     return {{"id", limit_id(account)},
             {"kind", "account-limit"},
             {"accountId", base::member(account, "id")},
-            {"status", short_text(base::member(told, "status"))},
-            {"type", short_text(base::member(told, "rateLimitType"))},
-            {"resetsAt", finite_number(base::member(told, "resetsAt"))},
-            {"utilization", finite_number(base::member(told, "utilization"))},
-            {"limits", limits_in(told)},
+            {"status", short_text(base::member(reported, "status"))},
+            {"type", short_text(base::member(reported, "rateLimitType"))},
+            {"resetsAt", finite_number(base::member(reported, "resetsAt"))},
+            {"utilization", finite_number(base::member(reported, "utilization"))},
+            {"limits", limits_in(reported)},
             {"at", base::now_seconds()},
             {"configuration", configuration_of(account)}};
 }

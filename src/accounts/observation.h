@@ -17,6 +17,6 @@ void carry_forward_usage_limits(Json& observation, const Json& previous);
 Json build_connected_account(const Json& account, const Json& observation);
 
 // Returns the settings row with the limits that Claude Code reported during a run.
-Json limit_record(const Json& account, const Json& told);
+Json limit_record(const Json& account, const Json& reported);
 
 }  // namespace accounts

@@ -52,7 +52,8 @@ std::string service_address(const Json& account) {
     const std::string_view provider = base::text(account, "provider");
     if (!has_own_address(provider)) {
         for (const auto& service : services)
-            if (service.provider == provider) return std::string{net::outside(provider)} + service.path;
+            if (service.provider == provider)
+                return std::string{net::service_origin(provider)} + service.path;
         throw Failure{"Unsupported provider"};
     }
     std::string address{base::text(account, "endpoint")};
@@ -77,7 +78,7 @@ void validate_program_profile(const Json& account, std::string_view expected_pro
 }  // namespace
 
 bool answers_offline(const Json& account) {
-    return method_of(account).local || base::is_text(account, "provider", "local");
+    return method_of(account).local || base::text_equals(account, "provider", "local");
 }
 
 bool is_provider(std::string_view name) {
@@ -90,12 +91,13 @@ bool is_provider(std::string_view name) {
 }
 
 void validate_account_profile(const Json& account) {
-    constexpr std::size_t longest_alias = 120;
-    constexpr std::size_t longest_id = 80;
+    constexpr std::size_t max_alias_length = 120;
+    constexpr std::size_t max_id_length = 80;
     const std::string_view id = base::text(account, "id");
-    if (!base::is_plain_id(id) || id.size() > longest_id) throw Failure{"Invalid account identifier"};
+    if (!base::is_plain_id(id) || id.size() > max_id_length) throw Failure{"Invalid account identifier"};
     const std::string_view alias = base::text(account, "alias");
-    if (alias.size() > longest_alias || base::trim(alias).empty()) throw Failure{"Provide an account alias"};
+    if (alias.size() > max_alias_length || base::trim(alias).empty())
+        throw Failure{"Provide an account alias"};
     for (const char* secret : {"apiKey", "token", "password"})
         if (account.contains(secret)) throw Failure{"Keys are stored separately, never in account metadata"};
 
@@ -103,7 +105,7 @@ void validate_account_profile(const Json& account) {
     if (method.service) {
         validate_provider_endpoint_url(account);
     } else if (method.agent && method.program.empty()) {
-        if (!base::is_text(account, "provider", method.name)) throw Failure{"Unsupported provider"};
+        if (!base::text_equals(account, "provider", method.name)) throw Failure{"Unsupported provider"};
         agent_command(account);
     } else if (!method.provider.empty()) {
         validate_program_profile(account, method.provider);
@@ -113,10 +115,10 @@ void validate_account_profile(const Json& account) {
 }
 
 net::Url validate_provider_endpoint_url(const Json& account) {
-    const auto url = net::read_url(service_address(account));
+    const auto url = net::parse_url(service_address(account));
     if (!url) throw Failure{"Enter the address of the service"};
     if (url->has_login || url->query) throw Failure{"The address must not contain a name, password or query"};
-    if (base::is_text(account, "provider", "local")) {
+    if (base::text_equals(account, "provider", "local")) {
         if (url->scheme != "http" || !is_on_this_computer(*url))
             throw Failure{"A home assistant must run on this computer, e.g. http://127.0.0.1:1234/v1"};
     } else if (url->scheme != "https") {
@@ -127,9 +129,9 @@ net::Url validate_provider_endpoint_url(const Json& account) {
 
 net::Url validate_local_endpoint(const Json& account) {
     const char* const usual =
-        base::is_text(account, "method", "zozeva") ? "http://127.0.0.1:4724" : "http://127.0.0.1:11434";
+        base::text_equals(account, "method", "zozeva") ? "http://127.0.0.1:4724" : "http://127.0.0.1:11434";
     const std::string_view given = base::text(account, "endpoint");
-    const auto url = net::read_url(given.empty() ? usual : given);
+    const auto url = net::parse_url(given.empty() ? usual : given);
     if (!url) throw Failure{"Invalid local endpoint"};
     if (url->scheme != "http" || !is_on_this_computer(*url) || url->has_login || url->query)
         throw Failure{"Only credential-free HTTP loopback endpoints are supported"};

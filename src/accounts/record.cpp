@@ -32,13 +32,13 @@ std::string connection_fingerprint(const Json& account) {
             members.push_back(base::member(account, name));
     for (const char* name : {"acpAgent", "command", "args", "homeAccount"})
         if (account.contains(name)) members.push_back({name, account[name]});
-    return base::sha256_hex(base::write_json(members));
+    return base::sha256_hex(base::serialize_json(members));
 }
 
 Json identity_group(std::string_view kind, const Json& values) {
     const auto is_null = [&](std::size_t i) { return i >= values.size() || values[i].is_null(); };
     if (is_null(0) && is_null(1)) return nullptr;
-    return base::sha256_hex(base::write_json(Json::array({kind, values})));
+    return base::sha256_hex(base::serialize_json(Json::array({kind, values})));
 }
 
 Json claude_identity_group(const Json& status) {
@@ -58,20 +58,20 @@ std::string limit_id(const Json& account) {
     return "account-limit:" + id_of(account);
 }
 
-const Json& keep_current_observation(const Json& observation, const Json& account) {
-    return base::is_text(observation, "binding", connection_fingerprint(account)) ? observation : null;
+const Json& observation_if_current(const Json& observation, const Json& account) {
+    return base::text_equals(observation, "binding", connection_fingerprint(account)) ? observation : null;
 }
 
 Json read_account_observation(store::Connection& db, const Json& account) {
     const store::Record stored = load_record(db, store::Table::settings, observation_id(account));
     if (!stored) return nullptr;
-    const Json& observation = keep_current_observation(*stored, account);
-    if (!base::is_text(observation, "status", "reported")) return nullptr;
+    const Json& observation = observation_if_current(*stored, account);
+    if (!base::text_equals(observation, "status", "reported")) return nullptr;
     return base::members(observation, {"plan", "identityGroup", "observedAt"});
 }
 
-void forget_observation(store::Connection& db, const Json& account) {
-    delete_for_person(db, store::Table::settings, observation_id(account));
+void delete_observation(store::Connection& db, const Json& account) {
+    force_delete_record(db, store::Table::settings, observation_id(account));
 }
 
 bool read_logged_in_flag(const Json& status) {
@@ -79,11 +79,12 @@ bool read_logged_in_flag(const Json& status) {
 }
 
 bool reads_projects(const Json& account) {
-    return base::is_text(account, "execution", "project-read");
+    return base::text_equals(account, "execution", "project-read");
 }
 
 bool is_antigravity_account(const Json& account) {
-    return base::is_text(account, "method", "acp") && base::is_text(account, "acpAgent", "antigravity");
+    return base::text_equals(account, "method", "acp") &&
+           base::text_equals(account, "acpAgent", "antigravity");
 }
 
 }  // namespace accounts

@@ -38,13 +38,13 @@ std::string observation_id(const Json& account);  // id of the settings row
 std::string limit_id(const Json& account);        // id of the row with the limits that a run reported
 
 // Returns the observation, null if the account connects differently since it was made.
-const Json& keep_current_observation(const Json& observation, const Json& account);
+const Json& observation_if_current(const Json& observation, const Json& account);
 
 // Returns `plan`, `identityGroup` and `observedAt` of the current observation, null if nothing was reported.
 Json read_account_observation(store::Connection& db, const Json& account);
 
 // Deletes the observation. Call when the sign-in or key has changed or works again.
-void forget_observation(store::Connection& db, const Json& account);
+void delete_observation(store::Connection& db, const Json& account);
 
 bool read_logged_in_flag(const Json& status);  // true if the status doesn't tell
 bool reads_projects(const Json& account);      // whether the account is meant for reading project folders

@@ -11,7 +11,7 @@
 #include "accounts/record.h"
 #include "accounts/services.h"
 #include "base/background.h"
-#include "base/either_stop.h"
+#include "base/combined_stop.h"
 #include "base/failure.h"
 #include "base/time.h"
 #include "store/records.h"
@@ -26,21 +26,21 @@ constexpr std::int64_t hour = 3600;
 
 // Values of an observation's `program` while the program that reports the figures is not installed: its
 // download is pending, or has failed with the reason in `error`.
-constexpr const char* program_is_coming = "coming";
-constexpr const char* program_is_missing = "missing";
+constexpr const char* program_pending = "coming";
+constexpr const char* program_missing = "missing";
 
-struct Known {
+struct StoredAccount {
     Json account;
     std::optional<std::string> key;
     Json observation;  // null if there is none for the current configuration
 };
 
-Known read(store::Connection& db, const std::string& id) {
-    const store::Record account = load_needed(db, Table::accounts, id);
+StoredAccount read(store::Connection& db, const std::string& id) {
+    const store::Record account = load_record_strict(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
     const store::Record observation = load_record(db, Table::settings, observation_id(*account));
     return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt,
-            observation ? keep_current_observation(*observation, *account) : Json{}};
+            observation ? observation_if_current(*observation, *account) : Json{}};
 }
 
 // Returns the distance from now in seconds, so that a time in the future, from a clock that was ahead,
@@ -58,27 +58,27 @@ const Reporter* find_reporter(const Accounts& accounts, const Json& account) {
 }
 
 // Answer of the program or service, or the reason why there is none.
-struct Told {
+struct ReporterAnswer {
     Json answer;
     std::string failure;
     std::string_view kind;  // kind of the failure
 };
 
-Told ask(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
+ReporterAnswer ask(const Reporter* reporter, const StoredAccount& stored, const std::stop_token& stop) {
     if (!reporter) return {nullptr, "Metadata refresh currently supports Codex and Claude Code only", ""};
-    std::stop_source ending;
-    std::atomic<bool> is_late = false;
+    std::stop_source combined_stop;
+    std::atomic<bool> has_timed_out = false;
     try {
-        const std::stop_callback with_the_app{stop, [&] { ending.request_stop(); }};
-        const std::jthread clock{[&](const std::stop_token& answered) {
-            if (!base::wait(reporter->time, answered)) return;
-            is_late = true;
-            ending.request_stop();
+        const std::stop_callback forward_stop{stop, [&] { combined_stop.request_stop(); }};
+        const std::jthread timer{[&](const std::stop_token& answered) {
+            if (!base::wait(reporter->timeout, answered)) return;
+            has_timed_out = true;
+            combined_stop.request_stop();
         }};
-        return {reporter->ask(known.account, known.key, ending.get_token()), "", ""};
+        return {reporter->ask(stored.account, stored.key, combined_stop.get_token()), "", ""};
     } catch (const Failure& failure) {
         if (stop.stop_requested()) throw;
-        if (is_late) return {nullptr, "Official metadata request timed out", ""};
+        if (has_timed_out) return {nullptr, "Official metadata request timed out", ""};
         return {nullptr, failure.what(), failure.kind};
     }
 }
@@ -89,28 +89,28 @@ bool lacks_sign_in(const Json& answer) {
     return base::text(answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
 }
 
-Json observation_of(const Known& known, const Told& told, bool has_expired) {
+Json observation_of(const StoredAccount& stored, const ReporterAnswer& reply, bool has_expired) {
     const std::int64_t now = base::now_seconds();
-    const bool is_told = told.failure.empty();
-    Json observation = is_told ? told.answer : known.observation;
+    const bool is_reported = reply.failure.empty();
+    Json observation = is_reported ? reply.answer : stored.observation;
     if (observation.is_null())
         observation = {{"plan", nullptr}, {"limits", Json::array()}, {"models", Json::array()}};
-    if (is_told)
+    if (is_reported)
         observation["observedAt"] = now;
     else
-        observation["error"] = told.failure;
+        observation["error"] = reply.failure;
     observation.erase("program");
-    if (told.kind == lacks_program) observation["program"] = program_is_coming;
-    observation["status"] = is_told ? "reported" : "unavailable";
-    observation["authStatus"] = has_expired ? "expired" : is_told ? "reported" : "unknown";
-    carry_forward_usage_limits(observation, known.observation);
+    if (reply.kind == lacks_program) observation["program"] = program_pending;
+    observation["status"] = is_reported ? "reported" : "unavailable";
+    observation["authStatus"] = has_expired ? "expired" : is_reported ? "reported" : "unknown";
+    carry_forward_usage_limits(observation, stored.observation);
 
-    observation["id"] = observation_id(known.account);
+    observation["id"] = observation_id(stored.account);
     observation["kind"] = "account-observation";
-    observation["accountId"] = base::member(known.account, "id");
-    observation["binding"] = connection_fingerprint(known.account);
+    observation["accountId"] = base::member(stored.account, "id");
+    observation["binding"] = connection_fingerprint(stored.account);
     observation["lastAttemptAt"] = now;
-    observation["configuration"] = configuration_of(known.account);
+    observation["configuration"] = configuration_of(stored.account);
     return observation;
 }
 
@@ -118,34 +118,34 @@ Json observation_of(const Known& known, const Told& told, bool has_expired) {
 // partial identity would look like a different one.
 Json identity_in(const Json& observation, const Json& account) {
     const bool is_verified =
-        base::is_text(account, "verifiedIdentityBinding", connection_fingerprint(account)) &&
+        base::text_equals(account, "verifiedIdentityBinding", connection_fingerprint(account)) &&
         base::optional_text(account, "verifiedIdentityGroup");
     if (is_verified && base::flag(observation, "identityIsPartial")) return nullptr;
     return base::member(observation, "identityGroup");
 }
 
-Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const std::string& id, bool force,
-                  const std::stop_token& stop) {
-    constexpr std::int64_t fresh = 60;
-    constexpr std::int64_t fresh_when_forced = 5;
-    const Known known = read(*workspace.lock(), id);
-    validate_account_profile(known.account);
-    if (!known.observation.is_null() &&
-        seconds_since(known.observation, "lastAttemptAt") < (force ? fresh_when_forced : fresh))
-        return known.observation;
-    const Reporter* const reporter = find_reporter(accounts, known.account);
-    const Told told = ask(reporter, known, stop);
+Json refresh_locked(store::Workspace& workspace, const Accounts& accounts, const std::string& id, bool force,
+                    const std::stop_token& stop) {
+    constexpr std::int64_t max_age = 60;
+    constexpr std::int64_t max_age_when_forced = 5;
+    const StoredAccount stored = read(*workspace.lock(), id);
+    validate_account_profile(stored.account);
+    if (!stored.observation.is_null() &&
+        seconds_since(stored.observation, "lastAttemptAt") < (force ? max_age_when_forced : max_age))
+        return stored.observation;
+    const Reporter* const reporter = find_reporter(accounts, stored.account);
+    const ReporterAnswer reply = ask(reporter, stored, stop);
     const bool has_expired =
-        reporter && reporter->finds_expiry && (told.kind == signed_out || lacks_sign_in(told.answer));
+        reporter && reporter->finds_expiry && (reply.kind == signed_out || lacks_sign_in(reply.answer));
 
     const auto db = workspace.lock();
-    const Known now = read(*db, id);
-    if (now.account != known.account || now.key != known.key)
+    const StoredAccount current = read(*db, id);
+    if (current.account != stored.account || current.key != stored.key)
         throw Failure{"Account configuration changed during refresh; retry"};
-    Json observation = observation_of(known, told, has_expired);
-    save_anew(*db, Table::settings, observation);
-    if (told.kind == lacks_program) accounts.note_missing_program();
-    Json account = build_connected_account(known.account, observation);
+    Json observation = observation_of(stored, reply, has_expired);
+    force_save_record(*db, Table::settings, observation);
+    if (reply.kind == lacks_program) accounts.request_program_fetch();
+    Json account = build_connected_account(stored.account, observation);
     if (account.is_null()) return observation;
 
     save_observed_identity_email(account, base::member(observation, "identityEmail"));
@@ -157,81 +157,83 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
     return observation;
 }
 
-Names fetch_models(const Known& known, const std::stop_token& stop) {
-    const Method& method = method_of(known.account);
+Names fetch_models(const StoredAccount& stored, const std::stop_token& stop) {
+    const Method& method = method_of(stored.account);
     const Json models = method.service
-                            ? base::member(discover_service(known.account, known.key, stop), "models")
-                        : known.key ? list_gemini_models(*known.key, stop)
-                                    : Json{};
+                            ? base::member(discover_service(stored.account, stored.key, stop), "models")
+                        : stored.key ? list_gemini_models(*stored.key, stop)
+                                     : Json{};
     return models.is_array() ? models.get<Names>() : Names{};
 }
 
 // Updates the model list of a service, so that new models appear without a check by the user.
 void refresh_models(store::Workspace& workspace, const std::string& id, const std::stop_token& stop) {
-    const Known known = read(*workspace.lock(), id);
-    const Names fetched = fetch_models(known, stop);
+    const StoredAccount stored = read(*workspace.lock(), id);
+    const Names fetched = fetch_models(stored, stop);
     if (fetched.empty()) return;
 
     const auto db = workspace.lock();
-    Known now = read(*db, id);
-    if (connection_fingerprint(now.account) != connection_fingerprint(known.account) || now.key != known.key)
+    StoredAccount current = read(*db, id);
+    if (connection_fingerprint(current.account) != connection_fingerprint(stored.account) ||
+        current.key != stored.key)
         return;
-    const Json models = order_models_by_saved_list(base::member(now.account, "models"), fetched);
-    if (now.account["models"] == models) return;
-    now.account["models"] = models;
-    save_record(*db, Table::accounts, now.account);
+    const Json models = order_models_by_saved_list(base::member(current.account, "models"), fetched);
+    if (current.account["models"] == models) return;
+    current.account["models"] = models;
+    save_record(*db, Table::accounts, current.account);
 }
 
 bool is_connected(const Json& account) {
-    return base::is_text(account, "status", "connected");
+    return base::text_equals(account, "status", "connected");
 }
 
-void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string& id,
-             const std::stop_token& stop) {
-    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
-    if (!permit) return;
-    const base::EitherStop ending{permit.stop(), stop};
-    const Known known = read(*workspace.lock(), id);
-    if (!is_connected(known.account)) return;
-    const Method& method = method_of(known.account);
-    std::int64_t& models_at = accounts.models_asked[id];
+void refresh_if_due(store::Workspace& workspace, Accounts& accounts, const std::string& id,
+                    const std::stop_token& stop) {
+    const AccountLocks::Lock account_lock = accounts.locks.try_lock(id);
+    if (!account_lock) return;
+    const base::CombinedStop combined_stop{account_lock.stop(), stop};
+    const StoredAccount stored = read(*workspace.lock(), id);
+    if (!is_connected(stored.account)) return;
+    const Method& method = method_of(stored.account);
+    std::int64_t& models_at = accounts.models_requested_at[id];
     if (method.key && method.models && std::abs(base::now_seconds() - models_at) >= hour) {
         models_at = base::now_seconds();
-        refresh_models(workspace, id, ending.token());
+        refresh_models(workspace, id, combined_stop.token());
     }
-    if (!method.service && find_reporter(accounts, known.account) &&
-        seconds_since(known.observation, "lastAttemptAt") >= hour)
-        refresh_held(workspace, accounts, id, false, ending.token());
+    if (!method.service && find_reporter(accounts, stored.account) &&
+        seconds_since(stored.observation, "lastAttemptAt") >= hour)
+        refresh_locked(workspace, accounts, id, false, combined_stop.token());
 }
 
-void note_program_that_did_not_come(store::Connection& db, const Json& account, const char* why) {
-    const store::Record known = load_record(db, Table::settings, observation_id(account));
+void record_failed_download(store::Connection& db, const Json& account, const char* reason) {
+    const store::Record stored = load_record(db, Table::settings, observation_id(account));
     // The user may have updated their program in the meantime.
-    if (!known || !base::is_text(*known, "program", program_is_coming)) return;
-    Json observation = *known;
-    observation["program"] = program_is_missing;
-    observation["error"] = why;
-    save_anew(db, Table::settings, observation);
+    if (!stored || !base::text_equals(*stored, "program", program_pending)) return;
+    Json observation = *stored;
+    observation["program"] = program_missing;
+    observation["error"] = reason;
+    force_save_record(db, Table::settings, observation);
 }
 
 bool fetch_missing_program(store::Workspace& workspace, Accounts& accounts, const std::string& id,
                            const std::stop_token& stop) {
-    const base::EitherStop ending{accounts.busy.stop_of(id), stop};
-    const Known known = read(*workspace.lock(), id);
-    const Reporter* const reporter = find_reporter(accounts, known.account);
-    if (!base::is_text(known.observation, "program", program_is_coming) || !reporter || !reporter->fetch)
+    const base::CombinedStop combined_stop{accounts.locks.stop_token_of(id), stop};
+    const StoredAccount stored = read(*workspace.lock(), id);
+    const Reporter* const reporter = find_reporter(accounts, stored.account);
+    if (!base::text_equals(stored.observation, "program", program_pending) || !reporter ||
+        !reporter->fetch_program)
         return false;
     try {
-        reporter->fetch(ending.token());
+        reporter->fetch_program(combined_stop.token());
     } catch (const Failure& failure) {
-        if (ending.token().stop_requested()) throw;
-        note_program_that_did_not_come(*workspace.lock(), known.account, failure.what());
+        if (combined_stop.token().stop_requested()) throw;
+        record_failed_download(*workspace.lock(), stored.account, failure.what());
         return true;
     }
-    ask_in_next_round(*workspace.lock(), id);  // in case the account is busy now
-    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
-    if (permit && !ending.token().stop_requested())
-        refresh_held(workspace, accounts, id, true, ending.token());
+    refresh_in_next_round(*workspace.lock(), id);  // in case the account is busy now
+    const AccountLocks::Lock account_lock = accounts.locks.try_lock(id);
+    if (account_lock && !combined_stop.token().stop_requested())
+        refresh_locked(workspace, accounts, id, true, combined_stop.token());
     return true;
 }
 
@@ -253,29 +255,30 @@ void for_each_account(store::Workspace& workspace, const std::stop_token& stop,
 
 Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id, bool force,
                      const std::stop_token& stop) {
-    const BusyAccounts::Permit permit = accounts.busy.take(id);
-    const base::EitherStop ending{permit.stop(), stop};
-    return refresh_held(workspace, accounts, id, force, ending.token());
+    const AccountLocks::Lock account_lock = accounts.locks.lock(id);
+    const base::CombinedStop combined_stop{account_lock.stop(), stop};
+    return refresh_locked(workspace, accounts, id, force, combined_stop.token());
 }
 
-void ask_in_next_round(store::Connection& db, std::string_view id) {
-    const store::Record known = load_record(db, Table::settings, observation_id({{"id", id}}));
-    if (!known) return;
-    Json observation = *known;
+void refresh_in_next_round(store::Connection& db, std::string_view id) {
+    const store::Record stored = load_record(db, Table::settings, observation_id({{"id", id}}));
+    if (!stored) return;
+    Json observation = *stored;
     observation.erase("lastAttemptAt");
-    save_anew(db, Table::settings, observation);
+    force_save_record(db, Table::settings, observation);
 }
 
-void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
-    for_each_account(workspace, stop, [&](const std::string& id) { keep_up(workspace, accounts, id, stop); });
+void refresh_due_accounts(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
+    for_each_account(workspace, stop,
+                     [&](const std::string& id) { refresh_if_due(workspace, accounts, id, stop); });
 }
 
 bool fetch_missing_programs(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
-    bool has_news = false;
+    bool has_changed = false;
     for_each_account(workspace, stop, [&](const std::string& id) {
-        if (fetch_missing_program(workspace, accounts, id, stop)) has_news = true;
+        if (fetch_missing_program(workspace, accounts, id, stop)) has_changed = true;
     });
-    return has_news;
+    return has_changed;
 }
 
 }  // namespace accounts

@@ -12,7 +12,7 @@ Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std:
 
 // Runs one round of the background updates, which refresh each account once an hour. Accounts that are being
 // checked or signed in are skipped until the next round.
-void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
+void refresh_due_accounts(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
 
 // Downloads the programs that accounts need to report their figures, then refreshes those accounts. Until
 // then, an observation's `program` is "coming", or "missing" if the download failed, with the reason in
@@ -20,6 +20,6 @@ void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std
 bool fetch_missing_programs(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
 
 // Makes the next round refresh the account. Call when a run has reached a limit.
-void ask_in_next_round(store::Connection& db, std::string_view id);
+void refresh_in_next_round(store::Connection& db, std::string_view id);
 
 }  // namespace accounts

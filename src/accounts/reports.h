@@ -10,7 +10,7 @@
 // Parsers for what the official programs report about usage, versions and a sign-in.
 namespace accounts {
 
-Json short_text(const Json& told, const char* member);  // null unless it is a text of at most 180 bytes
+Json short_text(const Json& reported, const char* member);  // null unless it is a text of at most 180 bytes
 
 std::vector<std::uint32_t> parse_version_numbers(std::string_view version);
 std::vector<std::string> sign_in_output_lines(std::string_view output);  // lines without a link

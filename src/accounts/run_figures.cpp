@@ -14,29 +14,29 @@ namespace {
 using store::QuickRecord;
 
 // Returns the interned text, which is never freed. Thousands of runs name the same few agents and models.
-std::string_view kept(std::string_view text) {
+std::string_view intern(std::string_view text) {
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
     };
-    struct Shelf {
+    struct InternedTexts {
         std::mutex mutex;
         std::unordered_set<std::string, Hash, std::equal_to<>> texts GUARDED_BY(mutex);
     };
-    static std::array<Shelf, 1024> shelves;  // many, so that threads rarely wait for each other
+    static std::array<InternedTexts, 1024> shards;  // many, so that threads rarely wait for each other
     thread_local std::array<std::string_view, 512> latest;  // finds repeated texts without a lock
     if (text.empty()) return {};
     const std::size_t hash = Hash{}(text);
     std::string_view& known = latest[hash % latest.size()];
     if (known == text) return known;
-    Shelf& shelf = shelves[hash % shelves.size()];
-    const std::lock_guard held{shelf.mutex};
-    const auto found = shelf.texts.find(text);
-    known = found != shelf.texts.end() ? *found : *shelf.texts.emplace(text).first;
+    InternedTexts& shard = shards[hash % shards.size()];
+    const std::lock_guard lock{shard.mutex};
+    const auto found = shard.texts.find(text);
+    known = found != shard.texts.end() ? *found : *shard.texts.emplace(text).first;
     return known;
 }
 
-std::string_view kept(const Json& object, const char* member) {
-    return kept(base::text(object, member));
+std::string_view intern(const Json& object, const char* member) {
+    return intern(base::text(object, member));
 }
 
 std::optional<std::uint64_t> count(const Json& value) {
@@ -70,18 +70,18 @@ RunShare read_share(std::string_view account, std::string_view model, const Json
                                                          "reasoningTokens", "totalTokens"};
     const Json& has_cache = base::member(usage, "cacheIncludedInInput");
     RunShare share{
-        .account = kept(account),
-        .model = kept(model),
-        .answered_model = kept(usage, "actualModel"),
-        .identity_group = kept(subscription, "identityGroup"),
-        .plan = kept(subscription, "plan"),
-        .plan_seen = time(base::member(subscription, "observedAt")),
+        .account = intern(account),
+        .model = intern(model),
+        .answered_model = intern(usage, "actualModel"),
+        .identity_group = intern(subscription, "identityGroup"),
+        .plan = intern(subscription, "plan"),
+        .plan_observed_at = time(base::member(subscription, "observedAt")),
         .is_measured = !usage.is_null(),
-        .is_partial = base::is_text(usage, "coverage", "partial"),
+        .is_partial = base::text_equals(usage, "coverage", "partial"),
         .has_several_models = base::member(usage, "models").size() > 1,
         .has_cache_in_input = has_cache.is_boolean() ? std::optional{has_cache == true} : std::nullopt};
     for (std::size_t kind = 0; kind < token_kinds; ++kind)
-        share.tokens[kind] = count(base::member(usage, names[kind])).value_or(not_told);
+        share.tokens[kind] = count(base::member(usage, names[kind])).value_or(not_reported);
     return share;
 }
 
@@ -102,16 +102,16 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
     const Json usage = task.value("usage");
     RunFigures run{.row = row,
                    .purpose = &store::read_purpose(task),
-                   .status = kept(task.text("status")),
-                   .conversation = kept(task.text("conversationId")),
-                   .agent = kept(task.text("agentId")),
-                   .project = kept(task.text("projectId")),
+                   .status = intern(task.text("status")),
+                   .conversation = intern(task.text("conversationId")),
+                   .agent = intern(task.text("agentId")),
+                   .project = intern(task.text("projectId")),
                    .is_hidden = store::is_hidden_run(task),
                    .created = time(task.value("createdAt")),
                    .finished = time(task.value("finishedAt")),
-                   .usage_source = kept(usage, "source"),
+                   .usage_source = intern(usage, "source"),
                    .tokens = all_tokens(usage),
-                   .pictures = marks_of_pictures(task)};
+                   .pictures = picture_hashes(task)};
     const auto share = [&](const Json& counted) {
         return read_share(task.text("accountId"), task.text("model"), task.value("subscriptionSnapshot"),
                           counted);
@@ -129,7 +129,7 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
 }  // namespace
 
 AllRuns run_figures(store::Workspace& workspace) {
-    return store::kept_list<RunFigures>(workspace, store::Table::tasks, read_run);
+    return store::cached_list<RunFigures>(workspace, store::Table::tasks, read_run);
 }
 
 }  // namespace accounts

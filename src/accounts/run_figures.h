@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "accounts/run_pictures.h"
-#include "store/kept_list.h"
+#include "store/cached_list.h"
 #include "store/purposes.h"
 
 // Figures of all runs for statistics, reports and the journal, which then don't have to open the runs. The
@@ -16,7 +16,7 @@
 namespace accounts {
 
 enum Tokens { input, output, cache_read, cache_write, reasoning, total, token_kinds };
-inline constexpr std::uint64_t not_told = ~std::uint64_t{0};
+inline constexpr std::uint64_t not_reported = ~std::uint64_t{0};
 
 // One account's part in a run.
 struct RunShare {
@@ -25,7 +25,7 @@ struct RunShare {
     std::string_view answered_model;  // the one that answered, if reported
     std::string_view identity_group;  // of the user who was signed in
     std::string_view plan;
-    std::optional<std::int64_t> plan_seen;  // when the plan was observed
+    std::optional<std::int64_t> plan_observed_at;  // when the plan was observed
     std::array<std::uint64_t, token_kinds> tokens;
     bool is_measured = false;  // some token counts are known
     bool is_partial = false;   // some token counts may be missing
@@ -47,11 +47,11 @@ struct RunFigures {
     std::uint64_t tokens = 0;           // total of the run, as far as known
     RunShare share;                     // of the account that finished the run
     std::vector<RunShare> earlier;      // of the accounts that worked on it before
-    std::vector<PictureMark> pictures;  // sorted
+    std::vector<PictureHash> pictures;  // sorted
 };
 
 // All runs, oldest first.
-using AllRuns = std::shared_ptr<const store::KeptList<RunFigures>>;
+using AllRuns = std::shared_ptr<const store::CachedList<RunFigures>>;
 AllRuns run_figures(store::Workspace& workspace);
 
 }  // namespace accounts

@@ -9,13 +9,14 @@ namespace accounts {
 
 namespace {
 
-constexpr std::string_view endings[] = {".png", ".jpg", ".jpeg", ".webp", ".gif", ".avif", ".heic", ".heif"};
+constexpr std::string_view image_extensions[] = {".png", ".jpg",  ".jpeg", ".webp",
+                                                 ".gif", ".avif", ".heic", ".heif"};
 
 // Returns the length of the image file extension at the start of the text, 0 if there is none.
-std::size_t ending_at(std::string_view text) {
+std::size_t image_extension_length(std::string_view text) {
     const std::string beginning = base::ascii_lower(text.substr(0, 5));
-    for (const std::string_view ending : endings)
-        if (beginning.starts_with(ending)) return ending.size();
+    for (const std::string_view extension : image_extensions)
+        if (beginning.starts_with(extension)) return extension.size();
     return 0;
 }
 
@@ -24,31 +25,32 @@ std::size_t ending_at(std::string_view text) {
 bool is_image_file_name(std::string_view name) {
     const std::string lower =
         base::ascii_lower(name.substr(name.size() - std::min<std::size_t>(5, name.size())));
-    return std::ranges::any_of(endings, [&](std::string_view ending) { return lower.ends_with(ending); });
+    return std::ranges::any_of(image_extensions,
+                               [&](std::string_view extension) { return lower.ends_with(extension); });
 }
 
-PictureMark mark_of_picture(std::string_view path) {
+PictureHash hash_picture_path(std::string_view path) {
     constexpr std::size_t enough = 10;  // bytes, as in "/a/b1.webp"
     const std::string_view end = path.substr(path.size() - std::min(enough, path.size()));
-    return static_cast<PictureMark>(base::quick_hash(end));
+    return static_cast<PictureHash>(base::quick_hash(end));
 }
 
-std::vector<PictureMark> marks_of_pictures(const store::QuickRecord& task) {
-    std::vector<PictureMark> marks;
+std::vector<PictureHash> picture_hashes(const store::QuickRecord& task) {
+    std::vector<PictureHash> hashes;
     for (const char* const member : {"attachments", "generatedImages"}) {
         if (!task.has_items(member)) continue;
         const Json items = task.value(member);
         for (const Json& item : items)
             if (const auto path = base::text(item, "path"); is_image_file_name(path))
-                marks.push_back(mark_of_picture(path));
+                hashes.push_back(hash_picture_path(path));
     }
     const std::string_view output = task.text("output");
     for (auto dot = output.find('.'); dot != std::string_view::npos; dot = output.find('.', dot + 1))
-        if (const std::size_t length = ending_at(output.substr(dot)))
-            marks.push_back(mark_of_picture(output.substr(0, dot + length)));
-    std::ranges::sort(marks);
-    marks.erase(std::unique(marks.begin(), marks.end()), marks.end());
-    return marks;
+        if (const std::size_t length = image_extension_length(output.substr(dot)))
+            hashes.push_back(hash_picture_path(output.substr(0, dot + length)));
+    std::ranges::sort(hashes);
+    hashes.erase(std::unique(hashes.begin(), hashes.end()), hashes.end());
+    return hashes;
 }
 
 }  // namespace accounts

@@ -11,11 +11,11 @@ namespace accounts {
 
 bool is_image_file_name(std::string_view name);
 
-// Hash of the end of a picture's path. Different pictures may have the same mark.
-using PictureMark = std::uint32_t;
-PictureMark mark_of_picture(std::string_view path);
+// Hash of the end of a picture's path. Different pictures may have the same hash.
+using PictureHash = std::uint32_t;
+PictureHash hash_picture_path(std::string_view path);
 
-// Returns the marks of pictures that came with the request, were made by the agent or are in its answer.
-std::vector<PictureMark> marks_of_pictures(const store::QuickRecord& task);
+// Returns the hashes of pictures that came with the request, were made by the agent or are in its answer.
+std::vector<PictureHash> picture_hashes(const store::QuickRecord& task);
 
 }  // namespace accounts

@@ -13,18 +13,18 @@ using net::HttpFailure;
 
 namespace {
 
-constexpr std::size_t longest_model_list = 4 << 20;
+constexpr std::size_t max_model_list_bytes = 4 << 20;
 
 bool is_unreadable(const HttpFailure& failure) {
-    return failure.reason == HttpFailure::too_large || failure.reason == HttpFailure::broken;
+    return failure.reason == HttpFailure::too_large || failure.reason == HttpFailure::invalid_response;
 }
 
-net::Response ask(const net::Url& address, net::Headers headers, std::chrono::milliseconds time,
+net::Response ask(const net::Url& address, net::Headers headers, std::chrono::milliseconds timeout,
                   const std::stop_token& stop, const char* unreachable, const char* unreadable) {
     return ask_service({.url = address.text(),
                         .headers = std::move(headers),
-                        .time = time,
-                        .most_bytes = longest_model_list,
+                        .timeout = timeout,
+                        .max_bytes = max_model_list_bytes,
                         .stop = stop},
                        unreachable, unreadable);
 }
@@ -48,7 +48,7 @@ Json read_service_answer(const net::Response& response, std::string_view provide
                          "Connected. This service does not list its models, so enter the model name.");
     }
     if (!response.is_success()) throw Failure{"The service answered " + std::to_string(response.status)};
-    const auto body = base::read_json(response.body);
+    const auto body = base::parse_json(response.body);
     if (!body) throw Failure{"Invalid answer from the service"};
     Names models = parse_model_list_answer(*body);
     put_chat_models_first(models);
@@ -80,15 +80,15 @@ net::Headers provider_auth_headers(std::string_view provider, const std::string&
 }
 
 Json discover_service(const Json& account, const std::optional<std::string>& key, const std::stop_token& stop,
-                      std::chrono::milliseconds time) {
+                      std::chrono::milliseconds timeout) {
     const net::Url service = validate_provider_endpoint_url(account);
-    const auto address = net::read_url("models", service);
+    const auto address = net::parse_url("models", service);
     if (!address) throw Failure{"Invalid address"};
     const std::string_view provider = base::text(account, "provider");
     if (!key && provider != "local") throw Failure{"Enter the API key"};
 
     const net::Response response =
-        ask(*address, key ? provider_auth_headers(provider, *key) : net::Headers{}, time, stop,
+        ask(*address, key ? provider_auth_headers(provider, *key) : net::Headers{}, timeout, stop,
             "The service is unreachable", "Invalid answer from the service");
     Json answer = read_service_answer(response, provider);
     answer["identityGroup"] = api_key_identity_group(service.text(), key);
@@ -105,12 +105,12 @@ Names remote_models(const Json& catalog) {
 }
 
 Json discover_ollama(const Json& account, const std::stop_token& stop) {
-    const auto address = net::read_url("/api/tags", validate_local_endpoint(account));
+    const auto address = net::parse_url("/api/tags", validate_local_endpoint(account));
     if (!address) throw Failure{"Invalid endpoint"};
     const net::Response response = ask(*address, {}, std::chrono::seconds{5}, stop,
                                        "Local Ollama is unavailable", "Invalid Ollama model response");
     if (response.status >= 400) throw Failure{"Ollama rejected model discovery"};
-    const auto body = base::read_json(response.body);
+    const auto body = base::parse_json(response.body);
     if (!body) throw Failure{"Invalid Ollama model response"};
     const Json& catalog = base::member(*body, "models");
     if (!catalog.is_array()) throw Failure{"No model catalog"};
@@ -128,8 +128,8 @@ Json discover_ollama(const Json& account, const std::stop_token& stop) {
 }
 
 Json list_gemini_models(const std::string& key, const std::stop_token& stop) {
-    constexpr std::size_t most = 200;
-    const auto address = net::read_url("models", validate_provider_endpoint_url({{"provider", "gemini"}}));
+    constexpr std::size_t max_models = 200;
+    const auto address = net::parse_url("models", validate_provider_endpoint_url({{"provider", "gemini"}}));
     net::Response response;
     try {
         response =
@@ -138,13 +138,13 @@ Json list_gemini_models(const std::string& key, const std::stop_token& stop) {
         return nullptr;
     }
     check_key(response);
-    const auto body = response.is_success() ? base::read_json(response.body) : std::nullopt;
+    const auto body = response.is_success() ? base::parse_json(response.body) : std::nullopt;
     if (!body) return nullptr;
     Names models = parse_model_list_answer(*body);
     std::erase_if(models, [](const std::string& name) {
         return !name.starts_with("gemini") || name.find("embedding") != std::string::npos;
     });
-    models.resize(std::min(models.size(), most));
+    models.resize(std::min(models.size(), max_models));
     return models.empty() ? Json{} : Json(models);
 }
 

@@ -25,7 +25,7 @@ Json observe_service(const Json& account, const std::optional<std::string>& key,
 
 Json discover_service(const Json& account, const std::optional<std::string>& key,
                       const std::stop_token& stop = {},
-                      std::chrono::milliseconds time = std::chrono::seconds{10});
+                      std::chrono::milliseconds timeout = std::chrono::seconds{10});
 Json discover_ollama(const Json& account, const std::stop_token& stop = {});
 Json discover_zozeva();
 

@@ -6,19 +6,19 @@ namespace accounts {
 
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "api-key:",
-     .refusal = "Use the connection form for API keys",
-     .shown = store::nothing,
-     .without_account = store::WithoutAccount::goes},
+     .write_error = "Use the connection form for API keys",
+     .shown = store::hide_row,
+     .on_account_deletion = store::OnAccountDeletion::remove},
     {.id = "account-observation:",
      .kind = "account-observation",
-     .refusal = "Account observations are managed by the official metadata refresh",
-     .is_unasked = true,
-     .without_account = store::WithoutAccount::goes},
+     .write_error = "Account observations are managed by the official metadata refresh",
+     .is_automatic = true,
+     .on_account_deletion = store::OnAccountDeletion::remove},
     {.id = "account-limit:",
      .kind = "account-limit",
-     .refusal = "Account limits come from the provider",
-     .is_unasked = true,
-     .without_account = store::WithoutAccount::goes},
+     .write_error = "Account limits come from the provider",
+     .is_automatic = true,
+     .on_account_deletion = store::OnAccountDeletion::remove},
 };
 
 }  // namespace accounts

@@ -10,7 +10,7 @@ namespace accounts {
 namespace {
 
 constexpr std::array<const char*, 3> message_counts{"inputTokens", "cacheReadTokens", "cacheWriteTokens"};
-constexpr std::size_t most_models = 32;
+constexpr std::size_t max_models = 32;
 
 std::string counts_of(std::string_view method) {
     const Method* const known = find_method(method);
@@ -47,7 +47,7 @@ Json models_of(const Json& usage_by_model) {
     Json models = Json::object();
     if (!usage_by_model.is_object()) return models;
     for (const auto& [name, usage] : usage_by_model.items()) {
-        if (models.size() == most_models) break;
+        if (models.size() == max_models) break;
         models[name] = {{"inputTokens", or_null(count(usage, "inputTokens"))},
                         {"outputTokens", or_null(count(usage, "outputTokens"))},
                         {"cacheReadTokens", or_null(count(usage, "cacheReadInputTokens"))},
@@ -74,11 +74,11 @@ Json token_counts(std::string_view method, const Json& usage) {
         {"cacheIncludedInInput", has_cache}};
 }
 
-Json reported_counts(const Json& told) {
+Json reported_counts(const Json& reported) {
     Json counts = {{"cacheIncludedInInput", true}};
     for (const char* const name : {"inputTokens", "outputTokens", "cacheReadTokens", "cacheWriteTokens",
                                    "reasoningTokens", "totalTokens"})
-        counts[name] = or_null(count(told, name));
+        counts[name] = or_null(count(reported, name));
     return counts;
 }
 
@@ -99,8 +99,8 @@ Json read_usage(const Json& usage, std::string_view method) {
     return earlier.record();
 }
 
-RunUsage::RunUsage(std::string_view method, bool goes_on)
-    : method_(method), counts_(counts_of(method)), goes_on_(goes_on) {}
+RunUsage::RunUsage(std::string_view method, bool resumes_session)
+    : method_(method), counts_(counts_of(method)), resumes_session_(resumes_session) {}
 
 bool RunUsage::add(const Json& event) {
     const std::string_view type = base::text(event, "type");
@@ -115,7 +115,7 @@ bool RunUsage::add(const Json& event) {
         add_total(event);
         return true;
     }
-    if (type == "system" && base::is_text(event, "subtype", "init")) {
+    if (type == "system" && base::text_equals(event, "subtype", "init")) {
         const Json& model = base::member(event, "model");
         actual_model_ = model.is_string() ? model : Json(nullptr);
     }
@@ -159,7 +159,7 @@ void RunUsage::add_message(const std::string& id, const Json& usage) {
 // a single model the counts of this run replace them, with several they are unknown.
 Json RunUsage::models() const {
     Json models = models_;
-    if (!goes_on_ || !models.is_object()) return models;
+    if (!resumes_session_ || !models.is_object()) return models;
     const bool is_single = models.size() == 1;
     for (Json& counts : models) {
         for (const auto& [name, count] : counts.items())
@@ -173,11 +173,11 @@ Json RunUsage::record() const {
     if (record.is_null()) {
         if (messages_.empty()) return nullptr;
         record = token_counts(method_, nullptr);
-        constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+        constexpr std::uint64_t max_count = std::numeric_limits<std::uint64_t>::max();
         for (std::size_t i = 0; i < message_counts.size(); ++i) {
             if (sums_[i].parts == 0) continue;
             record[message_counts[i]] =
-                static_cast<std::uint64_t>(std::min<unsigned __int128>(sums_[i].value, most));
+                static_cast<std::uint64_t>(std::min<unsigned __int128>(sums_[i].value, max_count));
         }
     }
     record["schemaVersion"] = 1;

@@ -15,7 +15,7 @@ namespace accounts {
 Json token_counts(std::string_view method, const Json& usage);
 
 // Like token_counts(), for counts that already have the common names. Cache reads are part of the input.
-Json reported_counts(const Json& told);
+Json reported_counts(const Json& reported);
 
 // Converts a task's `usage`, whichever version or service wrote it, to the format of RunUsage::record().
 // Returns null if its counts are not known.
@@ -24,8 +24,8 @@ Json read_usage(const Json& usage, std::string_view method);
 // Token usage of one run of an official program, collected from the program's events.
 class RunUsage {
   public:
-    // `goes_on`: the run resumes the session of earlier runs.
-    explicit RunUsage(std::string_view method, bool goes_on = false);
+    // `resumes_session`: the run resumes the session of earlier runs.
+    explicit RunUsage(std::string_view method, bool resumes_session = false);
 
     bool add(const Json& event);  // whether the event changed the counts
     void set_model(const std::string& name) { actual_model_ = name; }
@@ -46,7 +46,7 @@ class RunUsage {
 
     std::string method_;
     std::string counts_;  // Method::counts of the program
-    bool goes_on_;
+    bool resumes_session_;
     Json actual_model_;
     Json models_;
     Json total_;  // from the program's final event

@@ -23,8 +23,8 @@ std::optional<seconds> read_time(std::string_view text) {
     if (!afternoon && !text.ends_with("am")) return std::nullopt;
     text.remove_suffix(2);
     const std::size_t colon = std::min(text.find(':'), text.size());
-    const auto hour = base::read_number<unsigned>(text.substr(0, colon));
-    const auto minute = colon == text.size() ? 0U : base::read_number<unsigned>(text.substr(colon + 1));
+    const auto hour = base::parse_number<unsigned>(text.substr(0, colon));
+    const auto minute = colon == text.size() ? 0U : base::parse_number<unsigned>(text.substr(colon + 1));
     if (!hour || *hour < 1 || *hour > 12 || !minute || *minute > 59) return std::nullopt;
     return hours{*hour % 12 + (afternoon ? 12 : 0)} + minutes{*minute};
 }
@@ -39,15 +39,15 @@ std::vector<local_days> read_dates(std::string_view text, local_days today) {
     const std::string_view date = with_year.empty() ? text : with_year;
     const std::size_t space = std::min(date.find(' '), date.size());
     const auto month = std::ranges::find(months, date.substr(0, space));
-    const auto day = base::read_number<unsigned>(date.substr(std::min(space + 1, date.size())));
+    const auto day = base::parse_number<unsigned>(date.substr(std::min(space + 1, date.size())));
     if (month == std::end(months) || !day) return {};
 
     const int this_year = static_cast<int>(year_month_day{today}.year());
     std::vector<int> years{this_year, this_year + 1};
     if (!with_year.empty()) {
-        const auto told = base::read_number<int>(last);
-        if (!told) return {};
-        years = {*told};
+        const auto year_number = base::parse_number<int>(last);
+        if (!year_number) return {};
+        years = {*year_number};
     }
     std::vector<local_days> dates;
     for (const int year : years) {
@@ -65,9 +65,9 @@ std::optional<std::int64_t> read_reset(std::string_view text, std::int64_t now, 
     constexpr std::string_view word = "resets ";
     const std::size_t begin = text.find(word);
     if (begin == std::string_view::npos || now < 0) return std::nullopt;
-    const auto [when, place] = split_last(base::trim(text.substr(begin + word.size())), " (");
-    if (!place.ends_with(')')) return std::nullopt;
-    const auto zone = base::Zone::named(place.substr(0, place.size() - 1));
+    const auto [when, zone_name] = split_last(base::trim(text.substr(begin + word.size())), " (");
+    if (!zone_name.ends_with(')')) return std::nullopt;
+    const auto zone = base::TimeZone::named(zone_name.substr(0, zone_name.size() - 1));
     if (!zone) return std::nullopt;
 
     const auto [date, clock] = split_last(when, ", ");
@@ -87,14 +87,14 @@ Json parse_usage_limit_line(std::string_view text, std::int64_t now, std::string
                             std::int64_t minutes) {
     for (const std::string_view line : base::lines(text)) {
         if (!line.starts_with(label)) continue;
-        const std::string_view told = base::trim(line.substr(label.size()));
+        const std::string_view value = base::trim(line.substr(label.size()));
         constexpr std::string_view used = "% used";
-        const std::size_t end = told.find(used);
+        const std::size_t end = value.find(used);
         if (end == std::string_view::npos) return nullptr;
-        const auto percent = base::read_number<double>(base::trim(told.substr(0, end)));
+        const auto percent = base::parse_number<double>(base::trim(value.substr(0, end)));
         if (!percent || !(*percent >= 0 && *percent <= 100)) return nullptr;
         // The program rounds, so a window may seem to last a little longer than it can.
-        const auto reset = read_reset(told.substr(end + used.size()), now, now + minutes * 60 + 3600);
+        const auto reset = read_reset(value.substr(end + used.size()), now, now + minutes * 60 + 3600);
         return {{"usedPercent", *percent},
                 {"resetsAt", reset ? Json(*reset) : Json{}},
                 {"windowDurationMins", minutes}};
@@ -105,7 +105,7 @@ Json parse_usage_limit_line(std::string_view text, std::int64_t now, std::string
 bool is_local_usage(const Json& answer) {
     const Json& turns = base::member(answer, "num_turns");
     const Json& cost = base::member(answer, "total_cost_usd");
-    return base::is_text(answer, "local_command", "usage") && turns.is_number() && turns == 0 &&
+    return base::text_equals(answer, "local_command", "usage") && turns.is_number() && turns == 0 &&
            cost.is_number() && cost == 0 && base::member(answer, "is_error") == false;
 }
 

@@ -10,15 +10,15 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/localize.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "runs/continuation.h"
+#include "runs/failure_cause.h"
 #include "runs/finish.h"
 #include "runs/notes.h"
 #include "runs/notification.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
-#include "runs/why_failed.h"
 #include "store/private_answers.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -38,26 +38,26 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_messages = 5;
-constexpr std::size_t most_refusals = 20;  // reported one by one; further messages are ignored
+constexpr std::size_t max_messages = 5;
+constexpr std::size_t max_reported_messages = 20;  // reported one by one; further messages are ignored
 
-std::vector<RequestKind> kinds;
+std::vector<RequestHandler> handlers;
 
 // The progress of a run's requests is a settings row, saved in the same transaction as each step. `kept` is
 // set when all requests that only change stored data are done; `sent` counts the processed messages. The row
 // of a run that another agent asked for stays until that agent has its answer.
 constexpr std::string_view row_prefix = "agent-requests:";
 
-std::string row_of(std::string_view task) {
+std::string progress_row_id(std::string_view task) {
     return std::string{row_prefix}.append(task);
 }
 
-Json new_row(std::string_view task) {
-    return {{"id", row_of(task)}, {"kind", "agent-requests"}};
+Json new_progress_row(std::string_view task) {
+    return {{"id", progress_row_id(task)}, {"kind", "agent-requests"}};
 }
 
 // A run that has ended, with the name of its agent.
-struct Asking {
+struct Requester {
     store::Profile& profile;
     runs::Queue& queue;
     Json& task;
@@ -65,7 +65,7 @@ struct Asking {
     std::string name = {};
 
     std::string_view id() const { return base::text(task, "id"); }
-    std::string say(const char* text, const std::vector<std::string>& names = {}) const {
+    std::string localize(const char* text, const std::vector<std::string>& names = {}) const {
         return base::localize_text(language, text, names);
     }
     // Identifies the sender to the other agent and in its chat.
@@ -77,65 +77,67 @@ struct Asking {
     }
 };
 
-Asking read_asking(store::Profile& profile, runs::Queue& queue, Json& task) {
+Requester load_requester(store::Profile& profile, runs::Queue& queue, Json& task) {
     const auto db = profile.workspace.lock();
     const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
-    const std::string name = base::typed_text(agent ? base::text(*agent, "name") : "", 120);
+    const std::string name = base::sanitize_input(agent ? base::text(*agent, "name") : "", 120);
     return {profile, queue, task, store::interface_language(*db), name.empty() ? "Agent" : name};
 }
 
 Json progress_of(store::Profile& profile, std::string_view task) {
-    const Record row = store::load_needed(*profile.workspace.lock(), Table::settings, row_of(task));
-    return row ? *row : new_row(task);
+    const Record row =
+        store::load_record_strict(*profile.workspace.lock(), Table::settings, progress_row_id(task));
+    return row ? *row : new_progress_row(task);
 }
 
 // Changes the stored record, not the copy in memory: the user may have accepted or reverted the run's changes
 // since it ended.
 void change_task(Connection& db, std::string_view id, const std::function<void(Json& task)>& change) {
-    const Record stored = store::load_needed(db, Table::tasks, id);
+    const Record stored = store::load_record_strict(db, Table::tasks, id);
     if (!stored) return;
     Json task = *stored;
     change(task);
     if (task != *stored) store::save_record(db, Table::tasks, task);
 }
 
-bool is_of(const RequestKind& kind, const Json& request) {
-    return std::ranges::count(kind.names, base::text(request, "kind")) > 0;
+bool can_handle(const RequestHandler& handler, const Json& request) {
+    return std::ranges::count(handler.kinds, base::text(request, "kind")) > 0;
 }
 
-void keep_requests(Asking& asking, const std::vector<Json>& requests, Json& progress) {
+void handle_data_requests(Requester& requester, const std::vector<Json>& requests, Json& progress) {
     if (base::flag(progress, "kept")) return;
-    std::vector<std::pair<std::string, std::string>> news;
+    std::vector<std::pair<std::string, std::string>> notifications;
     {
-        const auto db = asking.profile.workspace.lock();
+        const auto db = requester.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_requests"};
-        EndedRun run{*db, asking.task, asking.language, asking.name};
-        std::size_t left_out = 0;
-        for (const RequestKind& kind : kinds) {
-            std::vector<Json> own;
+        EndedRun run{*db, requester.task, requester.language, requester.name};
+        std::size_t omitted = 0;
+        for (const RequestHandler& handler : handlers) {
+            std::vector<Json> own_requests;
             for (const Json& request : requests) {
-                if (!is_of(kind, request)) continue;
-                if (own.size() < kind.most)
-                    own.push_back(request);
+                if (!can_handle(handler, request)) continue;
+                if (own_requests.size() < handler.max_count)
+                    own_requests.push_back(request);
                 else
-                    ++left_out;
+                    ++omitted;
             }
-            if (!own.empty()) kind.carry_out(run, own);
+            if (!own_requests.empty()) handler.handle(run, own_requests);
         }
-        if (left_out > 0) run.tell("left-out", {std::to_string(left_out)});
-        asking.task.update(run.changes);
+        if (omitted > 0) run.post_note("left-out", {std::to_string(omitted)});
+        requester.task.update(run.changes);
         // The task list shows changed tasks, so `todosUpdated` alone is not worth saving.
-        const bool is_told = run.changes.size() > run.changes.count("todosUpdated");
-        if (is_told) change_task(*db, asking.id(), [&](Json& task) { task.update(run.changes); });
+        const bool has_visible_changes = run.changes.size() > run.changes.count("todosUpdated");
+        if (has_visible_changes)
+            change_task(*db, requester.id(), [&](Json& task) { task.update(run.changes); });
         progress["kept"] = true;
         store::save_record(*db, Table::settings, progress);
         savepoint.release();
-        news = std::move(run.news);
+        notifications = std::move(run.notifications);
     }
-    for (const auto& [title, body] : news) {
-        runs::notify(asking.profile, title, body,
-                     {{"conversationId", base::member(asking.task, "conversationId")},
-                      {"agentId", base::member(asking.task, "agentId")}});
+    for (const auto& [title, body] : notifications) {
+        runs::notify(requester.profile, title, body,
+                     {{"conversationId", base::member(requester.task, "conversationId")},
+                      {"agentId", base::member(requester.task, "agentId")}});
     }
 }
 
@@ -155,179 +157,188 @@ std::string find_agent(store::Profile& profile, const Json& request) {
     return std::string{base::text(*agents.front(), "id")};
 }
 
-std::int64_t depth_after(const Json& task) {
+std::int64_t next_depth(const Json& task) {
     const Json& depth = base::member(task, "askDepth");
     return depth.is_number_integer() && depth >= 0 ? depth.get<std::int64_t>() + 1 : 1;
 }
 
-Message read_message(const Asking& asking, const Json& request) {
-    Message message{.to = find_agent(asking.profile, request),
-                    .text = asking.say("agent-writes", {asking.name}) + "\n\n" +
+Message read_message(const Requester& requester, const Json& request) {
+    Message message{.to = find_agent(requester.profile, request),
+                    .text = requester.localize("agent-writes", {requester.name}) + "\n\n" +
                             std::string{base::text(request, "message")},
-                    .language_text = runs::language_text(asking.task),
-                    .depth = depth_after(asking.task),
-                    .from = asking.sender()};
+                    .language_text = runs::language_text(requester.task),
+                    .depth = next_depth(requester.task),
+                    .from = requester.sender()};
     if (const auto path = base::optional_text(request, "file")) {
-        const fs::path file = check_sent_file(asking.profile.folder, asking.task, *path);
-        message.text += "\n\n" + asking.say("agent-file", {base::on_one_line(file.filename().string())});
+        const fs::path file = check_sent_file(requester.profile.folder, requester.task, *path);
+        message.text +=
+            "\n\n" + requester.localize("agent-file", {base::to_single_line(file.filename().string())});
         message.files.push_back(file);
     }
     return message;
 }
 
 // Adds the message to the record of the run that asked, so that its chat shows the recipient and the result.
-void note_asked(Connection& db, Asking& asking, const Json& request, const Json& asked) {
-    const Json entry{{"taskId", base::member(asked, "id")},
-                     {"conversationId", base::member(asked, "conversationId")},
-                     {"agentId", base::member(asked, "agentId")},
+void record_sent_message(Connection& db, Requester& requester, const Json& request, const Json& asked_task) {
+    const Json entry{{"taskId", base::member(asked_task, "id")},
+                     {"conversationId", base::member(asked_task, "conversationId")},
+                     {"agentId", base::member(asked_task, "agentId")},
                      {"agentName", base::text(request, "agent")},
-                     {"message", base::first_bytes(base::text(request, "message"), longest_text)},
+                     {"message", base::first_bytes(base::text(request, "message"), max_text_bytes)},
                      {"file", base::member(request, "file")}};
     const auto add = [&](Json& task) {
         if (!base::member(task, "askedAgents").is_array()) task["askedAgents"] = Json::array();
         task["askedAgents"].push_back(entry);
     };
-    add(asking.task);
-    change_task(db, asking.id(), add);
-    store::save_record(db, Table::settings, new_row(base::text(asked, "id")));
+    add(requester.task);
+    change_task(db, requester.id(), add);
+    store::save_record(db, Table::settings, new_progress_row(base::text(asked_task, "id")));
 }
 
-void refuse_message(Asking& asking, const Json& request, const char* text, const std::string& why,
-                    const Json& progress) {
-    const auto db = asking.profile.workspace.lock();
+void report_undelivered(Requester& requester, const Json& request, const char* text, const std::string& why,
+                        const Json& progress) {
+    const auto db = requester.profile.workspace.lock();
     store::Savepoint savepoint{*db, "agent_message_refused"};
-    runs::post_note(*db, asking.task, asking.say(text, {std::string{base::text(request, "agent")}, why}));
+    runs::post_note(*db, requester.task,
+                    requester.localize(text, {std::string{base::text(request, "agent")}, why}));
     store::save_record(*db, Table::settings, progress);
     savepoint.release();
 }
 
-void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
-    std::erase_if(requests, [](const Json& request) { return !base::is_text(request, "kind", "ask"); });
-    if (requests.size() > most_messages + most_refusals) requests.resize(most_messages + most_refusals);
+void send_messages(Requester& requester, std::vector<Json> requests, Json& progress) {
+    std::erase_if(requests, [](const Json& request) { return !base::text_equals(request, "kind", "ask"); });
+    if (requests.size() > max_messages + max_reported_messages)
+        requests.resize(max_messages + max_reported_messages);
     for (auto i = static_cast<std::size_t>(base::integer(progress, "sent")); i < requests.size(); ++i) {
         const Json& request = requests[i];
         progress["sent"] = i + 1;
-        if (i >= most_messages) {
-            refuse_message(asking, request, "ask-limit", std::to_string(most_messages), progress);
+        if (i >= max_messages) {
+            report_undelivered(requester, request, "ask-limit", std::to_string(max_messages), progress);
             continue;
         }
-        std::string begun;  // id of the new run, which can still fail because of its files
+        std::string created_task;  // id of the new run, which can still fail because of its files
         try {
-            send(asking.profile, asking.queue, read_message(asking, request),
-                 [&](Connection& db, const Json& asked) {
-                     note_asked(db, asking, request, asked);
+            send(requester.profile, requester.queue, read_message(requester, request),
+                 [&](Connection& db, const Json& asked_task) {
+                     record_sent_message(db, requester, request, asked_task);
                      store::save_record(db, Table::settings, progress);
-                     begun = base::text(asked, "id");
+                     created_task = base::text(asked_task, "id");
                  });
         } catch (const Failure& failure) {
-            if (!begun.empty())  // no agent waits for its answer
-                store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(begun));
+            if (!created_task.empty())  // no agent waits for its answer
+                store::delete_record(*requester.profile.workspace.lock(), Table::settings,
+                                     progress_row_id(created_task));
             const bool is_connected = failure.kind != accounts::signed_out;
-            refuse_message(asking, request, is_connected ? "ask-failed" : "ask-not-connected", failure.what(),
-                           progress);
+            report_undelivered(requester, request, is_connected ? "ask-failed" : "ask-not-connected",
+                               failure.what(), progress);
         }
     }
 }
 
-void carry_out(Asking& asking) {
-    const fs::path folder = agent_tools::request_folder(asking.profile.folder, asking.id());
+void process_requests(Requester& requester) {
+    const fs::path folder = agent_tools::request_folder(requester.profile.folder, requester.id());
     // Summaries, reviews and similar runs have no tools for requests.
-    if (!base::is_text(asking.task, "status", "cancelled") && store::purpose_of(asking.task).goes_on) {
+    if (!base::text_equals(requester.task, "status", "cancelled") &&
+        store::purpose_of(requester.task).may_continue) {
         const std::vector<Json> requests = agent_tools::read_requests(folder);
         if (!requests.empty()) {
-            Json progress = progress_of(asking.profile, asking.id());
-            keep_requests(asking, requests, progress);
-            send_messages(asking, requests, progress);
+            Json progress = progress_of(requester.profile, requester.id());
+            handle_data_requests(requester, requests, progress);
+            send_messages(requester, requests, progress);
         }
     }
-    base::remove_whole(folder);
+    base::remove_recursively(folder);
     // The row is deleted last: if part of the folder is left, its requests would be carried out again.
-    if (!fs::exists(folder) && !base::member(asking.task, "askedBy").is_object())
-        store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
+    if (!fs::exists(folder) && !base::member(requester.task, "askedBy").is_object())
+        store::delete_record(*requester.profile.workspace.lock(), Table::settings,
+                             progress_row_id(requester.id()));
 }
 
 // Returns the failure in the user's language, because the page doesn't translate text inside a message.
-std::string why_failed(const Asking& asking) {
-    const auto failure = base::optional_text(asking.task, "error");
-    if (!failure) return asking.say("run-failed");
-    return runs::why_failed(*failure).kind == "other" ? *failure
-                                                      : runs::told_outside(asking.language, *failure);
+std::string localized_error(const Requester& requester) {
+    const auto failure = base::optional_text(requester.task, "error");
+    if (!failure) return requester.localize("run-failed");
+    return runs::classify_failure(*failure).kind == "other"
+               ? *failure
+               : runs::localized_failure(requester.language, *failure);
 }
 
-std::string answer_text(const Asking& asking) {
-    if (base::is_text(asking.task, "status", "completed")) {
-        std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
-        const std::string answer =
-            runs::behind_earlier_parts(asking.task, runs::without_wishes(base::text(asking.task, "output")),
-                                       runs::stored_in(*asking.profile.workspace.lock()));
-        const bool fits = heading.size() + answer.size() <= longest_text;
-        return heading.append(fits ? answer : runs::shown_answer(asking.task));
+std::string answer_text(const Requester& requester) {
+    if (base::text_equals(requester.task, "status", "completed")) {
+        std::string heading = requester.localize("agent-answered", {requester.name}) + "\n\n";
+        const std::string answer = runs::prepend_earlier_parts(
+            requester.task, runs::remove_continuation_markers(base::text(requester.task, "output")),
+            runs::task_loader(*requester.profile.workspace.lock()));
+        const bool fits = heading.size() + answer.size() <= max_text_bytes;
+        return heading.append(fits ? answer : runs::shown_answer(requester.task));
     }
-    return asking.say("agent-no-answer", {asking.name, why_failed(asking)});
+    return requester.localize("agent-no-answer", {requester.name, localized_error(requester)});
 }
 
 // Sends the answer to the agent that asked. If that fails, posts it in that agent's chat for the user.
-void answer(Asking& asking) {
-    const Json& asked_by = base::member(asking.task, "askedBy");
-    const std::string row = row_of(asking.id());
-    const std::string text = answer_text(asking);
+void answer(Requester& requester) {
+    const Json& asked_by = base::member(requester.task, "askedBy");
+    const std::string row = progress_row_id(requester.id());
+    const std::string text = answer_text(requester);
     try {
-        send(asking.profile, asking.queue,
+        send(requester.profile, requester.queue,
              {.to = std::string{base::text(asked_by, "agentId")},
               .conversation = std::string{base::text(asked_by, "conversationId")},
               .text = text,
-              .language_text = runs::language_text(asking.task),
-              .depth = depth_after(asking.task),
-              .from = asking.sender(),
-              .answers = std::string{base::text(asked_by, "runId")}},
+              .language_text = runs::language_text(requester.task),
+              .depth = next_depth(requester.task),
+              .from = requester.sender(),
+              .asking_run = std::string{base::text(asked_by, "runId")}},
              [&](Connection& db, const Json&) { store::delete_record(db, Table::settings, row); });
     } catch (const Failure& failure) {
-        Json facts{{"answeredBy", asking.sender()}};
-        store::keep_private(facts, asking.task);
-        const auto db = asking.profile.workspace.lock();
+        Json metadata{{"answeredBy", requester.sender()}};
+        store::mark_if_private(metadata, requester.task);
+        const auto db = requester.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_answer_refused"};
         runs::post_note(*db,
                         {{"conversationId", base::member(asked_by, "conversationId")},
-                         {"id", base::member(asking.task, "id")},
-                         {"model", base::member(asking.task, "model")}},
-                        text + "\n\n(" + explain_refusal(asking.language, failure) + ")", facts);
+                         {"id", base::member(requester.task, "id")},
+                         {"model", base::member(requester.task, "model")}},
+                        text + "\n\n(" + explain_delivery_failure(requester.language, failure) + ")",
+                        metadata);
         store::delete_record(*db, Table::settings, row);
         savepoint.release();
     }
 }
 
 // Lets the run that continues the work give the answer.
-void let_next_answer(Asking& asking, const std::string& next) {
-    const auto db = asking.profile.workspace.lock();
+void defer_answer(Requester& requester, const std::string& next) {
+    const auto db = requester.profile.workspace.lock();
     store::Savepoint savepoint{*db, "agent_answer_later"};
-    store::delete_record(*db, Table::settings, row_of(asking.id()));
-    store::save_record(*db, Table::settings, new_row(next));
-    const Json& asked_by = base::member(asking.task, "askedBy");
+    store::delete_record(*db, Table::settings, progress_row_id(requester.id()));
+    store::save_record(*db, Table::settings, new_progress_row(next));
+    const Json& asked_by = base::member(requester.task, "askedBy");
     change_task(*db, base::text(asked_by, "runId"), [&](Json& task) {
         if (!base::member(task, "askedAgents").is_array()) return;
         for (Json& entry : task["askedAgents"]) {
-            if (base::is_text(entry, "taskId", asking.id())) entry["taskId"] = next;
+            if (base::text_equals(entry, "taskId", requester.id())) entry["taskId"] = next;
         }
     });
     savepoint.release();
 }
 
 // Answers the agent that asked for the run, if any. A run that the user refused or stopped gives no answer.
-void answer_if_asked(Asking& asking, const std::string& next = {}) {
-    if (!base::member(asking.task, "askedBy").is_object()) return;
-    const std::string_view status = base::text(asking.task, "status");
+void answer_if_asked(Requester& requester, const std::string& next = {}) {
+    if (!base::member(requester.task, "askedBy").is_object()) return;
+    const std::string_view status = base::text(requester.task, "status");
     if (status == "cancelled" || status == "rejected")
-        return store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
-    next.empty() ? answer(asking) : let_next_answer(asking, next);
+        return store::delete_record(*requester.profile.workspace.lock(), Table::settings,
+                                    progress_row_id(requester.id()));
+    next.empty() ? answer(requester) : defer_answer(requester, next);
 }
 
 // Whether the run was interrupted by the end of the app. The next start continues it.
-bool ended_with_app(const Json& task) {
-    return base::is_text(task, "status", "interrupted");
+bool was_interrupted(const Json& task) {
+    return base::text_equals(task, "status", "interrupted");
 }
 
 // Returns the ids of ended runs from before this start whose requests are not finished.
-std::set<std::string> find_left(store::Profile& profile) {
+std::set<std::string> find_unfinished_runs(store::Profile& profile) {
     std::set<std::string> ids;
     for (const fs::path& folder : base::entries_of(agent_tools::request_folders(profile.folder)))
         if (base::is_plain_id(folder.filename().string())) ids.insert(folder.filename().string());
@@ -337,69 +348,70 @@ std::set<std::string> find_left(store::Profile& profile) {
     std::erase_if(ids, [&](const std::string& id) {
         const Record task = store::load_record(*db, Table::tasks, id);
         if (!store::has_record(*db, Table::tasks, id))
-            store::delete_record(*db, Table::settings, row_of(id));  // deleted with its chat
+            store::delete_record(*db, Table::settings, progress_row_id(id));  // deleted with its chat
         return !task || std::ranges::count(store::ended_task_states, base::text(*task, "status")) == 0;
     });
     return ids;
 }
 
-void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::string& id) {
+void finish_interrupted_run(store::Profile& profile, runs::Queue& queue, const std::string& id) {
     Json task;
     Record row;
     {
         const auto db = profile.workspace.lock();
-        row = store::load_needed(*db, Table::settings, row_of(id));
-        const Record stored = store::load_needed(*db, Table::tasks, id);
+        row = store::load_record_strict(*db, Table::settings, progress_row_id(id));
+        const Record stored = store::load_record_strict(*db, Table::tasks, id);
         if (row && base::flag(*row, "restored")) {
-            base::remove_whole(agent_tools::request_folder(profile.folder, id));
-            return store::delete_record(*db, Table::settings, row_of(id));
+            base::remove_recursively(agent_tools::request_folder(profile.folder, id));
+            return store::delete_record(*db, Table::settings, progress_row_id(id));
         }
         if (!stored) return;
         task = *stored;
-        if (fs::exists(agent_tools::request_folder(profile.folder, id) / agent_tools::private_mark)) {
+        if (fs::exists(agent_tools::request_folder(profile.folder, id) / agent_tools::private_marker)) {
             task[store::task::is_private] = true;
             store::save_record(*db, Table::tasks, task);
         }
     }
-    Asking asking = read_asking(profile, queue, task);
-    carry_out(asking);
-    if (row) answer_if_asked(asking);  // without a row, the answer was already sent
+    Requester requester = load_requester(profile, queue, task);
+    process_requests(requester);
+    if (row) answer_if_asked(requester);  // without a row, the answer was already sent
     profile.events("quarn:task-progress", {{"id", id}, {"status", base::member(task, "status")}});
 }
 
 }  // namespace
 
-void EndedRun::tell(const char* text, const std::vector<std::string>& names) {
+void EndedRun::post_note(const char* text, const std::vector<std::string>& names) {
     runs::post_note(db, task, base::localize_text(language, text, names));
 }
 
-void set_request_kinds(std::vector<RequestKind> all) {
-    kinds = std::move(all);
+void set_request_handlers(std::vector<RequestHandler> all) {
+    handlers = std::move(all);
 }
 
-void carry_out_requests(runs::Finished& run) {
-    if (ended_with_app(run.task)) return;
-    Asking asking = read_asking(run.profile, run.queue, run.task);
-    carry_out(asking);
+void handle_requests(runs::FinishedRun& run) {
+    if (was_interrupted(run.task)) return;
+    Requester requester = load_requester(run.profile, run.queue, run.task);
+    process_requests(requester);
 }
 
-void answer_asking_agent(runs::Finished& run) {
-    if (ended_with_app(run.task) || !base::member(run.task, "askedBy").is_object()) return;
-    Asking asking = read_asking(run.profile, run.queue, run.task);
-    answer_if_asked(asking, run.next);
+void answer_asking_agent(runs::FinishedRun& run) {
+    if (was_interrupted(run.task) || !base::member(run.task, "askedBy").is_object()) return;
+    Requester requester = load_requester(run.profile, run.queue, run.task);
+    answer_if_asked(requester, run.next_run);
 }
 
-std::function<void(const std::stop_token&)> requests_left(store::Profile& profile, runs::Queue& queue) {
-    return [&profile, &queue, left = find_left(profile)](const std::stop_token& stop) {
-        for (const std::string& id : left) {
+std::function<void(const std::stop_token&)> finish_interrupted_requests(store::Profile& profile,
+                                                                        runs::Queue& queue) {
+    return [&profile, &queue, unfinished = find_unfinished_runs(profile)](const std::stop_token& stop) {
+        for (const std::string& id : unfinished) {
             if (stop.stop_requested()) return;
             try {
-                carry_out_left(profile, queue, id);
+                finish_interrupted_run(profile, queue, id);
             } catch (const std::exception&) {
                 // Its requests stay for the next start, and those of other runs may succeed.
             }
         }
-        if (!left.empty()) queue.start_next();
+        if (!unfinished.empty()) queue.start_next();
     };
 }
 

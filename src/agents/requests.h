@@ -15,41 +15,42 @@ namespace agents {
 struct EndedRun {
     store::Connection& db;
     const Json& task;
-    std::string language;                                   // interface language
-    std::string name;                                       // name of the agent
-    Json changes = Json::object();                          // members to set in the task's record
-    std::vector<std::pair<std::string, std::string>> news;  // desktop notifications: title and text
+    std::string language;                                            // interface language
+    std::string name;                                                // name of the agent
+    Json changes = Json::object();                                   // members to set in the task's record
+    std::vector<std::pair<std::string, std::string>> notifications;  // desktop notifications: title and text
 
     std::string_view agent() const { return base::text(task, "agentId"); }
     std::string_view project() const { return base::text(task, "projectId"); }
-    void tell(const char* text, const std::vector<std::string>& names);  // posts a note in the chat
+    void post_note(const char* text, const std::vector<std::string>& names);  // in the chat
 };
 
-// Handler for some kinds of requests. At most `most` of them are carried out per run. `carry_out` reports a
+// Handler for some kinds of requests. At most `max_count` of them are carried out per run. `handle` reports a
 // failed request in the chat; if it throws, all requests of the run wait for the next start of the app.
-struct RequestKind {
-    std::vector<std::string_view> names;
-    std::size_t most;
-    void (*carry_out)(EndedRun& run, const std::vector<Json>& requests);
+struct RequestHandler {
+    std::vector<std::string_view> kinds;
+    std::size_t max_count;
+    void (*handle)(EndedRun& run, const std::vector<Json>& requests);
 };
-inline constexpr std::size_t any_number = std::numeric_limits<std::size_t>::max();
+inline constexpr std::size_t unlimited = std::numeric_limits<std::size_t>::max();
 
 // Registers the handlers of all folders. Call once, before the first run.
-void set_request_kinds(std::vector<RequestKind> kinds);
+void set_request_handlers(std::vector<RequestHandler> all);
 
 // Handlers for the request kinds that belong to this folder.
-void take_need_of_person(EndedRun& run, const std::vector<Json>& requests);
-void keep_notes(EndedRun& run, const std::vector<Json>& requests);
+void report_user_needed(EndedRun& run, const std::vector<Json>& requests);
+void save_notes(EndedRun& run, const std::vector<Json>& requests);
 void update_todos(EndedRun& run, const std::vector<Json>& requests);
 void save_plans(EndedRun& run, const std::vector<Json>& requests);
-void keep_proposals(EndedRun& run, const std::vector<Json>& requests);
+void save_proposals(EndedRun& run, const std::vector<Json>& requests);
 
 // Steps after a run: carry out the agent's requests, and answer the agent that asked for the run.
-void carry_out_requests(runs::Finished& run);
-void answer_asking_agent(runs::Finished& run);
+void handle_requests(runs::FinishedRun& run);
+void answer_asking_agent(runs::FinishedRun& run);
 
 // Returns work that completes the requests of runs from before this start of the app. The runs are determined
 // right away.
-std::function<void(const std::stop_token&)> requests_left(store::Profile& profile, runs::Queue& queue);
+std::function<void(const std::stop_token&)> finish_interrupted_requests(store::Profile& profile,
+                                                                        runs::Queue& queue);
 
 }  // namespace agents

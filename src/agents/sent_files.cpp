@@ -8,7 +8,7 @@
 #include "base/files.h"
 #include "platform/program_home.h"
 #include "store/task_members.h"
-#include "tools/source/forbidden.h"
+#include "tools/source/deny_rules.h"
 #include "tools/source/sensitive.h"
 
 namespace agents {
@@ -19,7 +19,7 @@ namespace {
 
 // Whether the file is inside the folder. False for an empty or relative folder, which would refer to the
 // current folder of the app.
-bool lies_in(const fs::path& file, const fs::path& folder) {
+bool is_in_folder(const fs::path& file, const fs::path& folder) {
     std::error_code error;
     const fs::path resolved = folder.is_absolute() ? fs::canonical(folder, error) : fs::path{};
     return !resolved.empty() && !error && base::is_inside(file, resolved);
@@ -27,11 +27,11 @@ bool lies_in(const fs::path& file, const fs::path& folder) {
 
 // Returns the resolved path, an empty one if there is no such file. Agents are asked for the full path, but
 // some give one relative to their work folder.
-fs::path find(const Json& task, const fs::path& path) {
+fs::path resolve_path(const Json& task, const fs::path& path) {
     for (const char* const folder : {store::task::work_copy, store::task::work_folder}) {
-        const fs::path whole = fs::path{base::text(task, folder)} / path;
+        const fs::path full_path = fs::path{base::text(task, folder)} / path;
         std::error_code error;
-        const fs::path file = whole.is_absolute() ? fs::canonical(whole, error) : fs::path{};
+        const fs::path file = full_path.is_absolute() ? fs::canonical(full_path, error) : fs::path{};
         if (!file.empty() && !error) return file;
     }
     return {};
@@ -39,11 +39,11 @@ fs::path find(const Json& task, const fs::path& path) {
 
 // Whether the user's settings hide the file from agents. Attached files are never hidden, because the user
 // meant them for agents.
-bool is_withheld(const Json& task, const fs::path& file) {
+bool is_denied(const Json& task, const fs::path& file) {
     const fs::path folder = base::text(task, store::task::work_folder);
     for (const fs::path& root : {fs::path{base::text(task, store::task::work_copy)}, folder})
-        if (lies_in(file, root))
-            return source::Forbidden{platform::claude_home.folder(), {root, folder}}.has(
+        if (is_in_folder(file, root))
+            return source::DeniedFiles{platform::claude_home.folder(), {root, folder}}.has(
                 file.lexically_relative(fs::canonical(root)));
     return false;
 }
@@ -51,7 +51,7 @@ bool is_withheld(const Json& task, const fs::path& file) {
 }  // namespace
 
 fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_view path) {
-    const fs::path file = find(task, path);
+    const fs::path file = resolve_path(task, path);
     if (file.empty()) throw Failure{fmt::format("File {} not found", path)};
 
     const std::string_view chat = base::text(task, "conversationId");
@@ -59,8 +59,8 @@ fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_
          {fs::path{base::text(task, store::task::work_copy)},
           fs::path{base::text(task, store::task::work_folder)},
           chat.empty() ? fs::path{} : attachments::conversation_folder(profile, chat)}) {
-        if (!lies_in(file, root)) continue;
-        if (source::is_sensitive(file.lexically_relative(fs::canonical(root))) || is_withheld(task, file))
+        if (!is_in_folder(file, root)) continue;
+        if (source::is_sensitive(file.lexically_relative(fs::canonical(root))) || is_denied(task, file))
             throw Failure{"Credentials cannot be sent between agents"};
         struct stat status {};
         // Another hard link of the file may be anywhere.

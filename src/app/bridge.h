@@ -7,11 +7,11 @@
 
 #include "app/assets/assets.h"
 #include "app/session.h"
-#include "app/workers.h"
+#include "app/thread_pool.h"
 
 namespace app {
 
-struct Answer {
+struct CallResult {
     bool failed = false;
     std::string text;  // the result as JSON text, or the error message
 };
@@ -22,7 +22,7 @@ class Bridge {
   public:
     explicit Bridge(Session& session) : session_(session) {}
 
-    using Reply = std::function<void(Answer answer)>;
+    using Reply = std::function<void(CallResult answer)>;
 
     // Returns at once and calls `reply` exactly once, on another thread. `arguments` is the text of a JSON
     // object. It is parsed, and the result serialized, on the thread that runs the command.
@@ -34,12 +34,12 @@ class Bridge {
     std::optional<assets::Response> file(std::string_view path) const;
 
     // Waits until all calls so far have their reply. Returns false on timeout.
-    bool wait(std::chrono::milliseconds most = std::chrono::hours{24 * 365});
+    bool wait(std::chrono::milliseconds timeout = std::chrono::hours{24 * 365});
 
   private:
     Session& session_;
-    Workers quick_{1};
-    Workers others_;
+    ThreadPool quick_{1};
+    ThreadPool others_;
 };
 
 }  // namespace app

@@ -8,12 +8,12 @@
 #include <vector>
 
 #include "base/json.h"
-#include "base/needed_text.h"
+#include "base/required_text.h"
 #include "store/connection.h"
 
 namespace app {
 
-using base::needed_text;
+using base::required_text;
 
 class Session;    // the running app (session.h)
 struct Services;  // the open workspace and its subsystems (services.h)
@@ -21,13 +21,13 @@ struct Services;  // the open workspace and its subsystems (services.h)
 enum class Kind {
     text,
     optional_text,
-    yes_no,
-    optional_yes_no,
+    boolean,
+    optional_boolean,
     texts,
     optional_texts,
-    whole_number,        // not negative
-    small_whole_number,  // of at most 32 bits
-    json                 // any value, including null
+    uint64,  // not negative
+    uint32,  // of at most 32 bits
+    json     // any value, including null
 };
 bool is_optional(Kind kind);
 
@@ -41,20 +41,20 @@ struct Key {
 class Arguments {
   public:
     // Throws Failure, naming the first key with a missing or invalid value.
-    Arguments(std::string_view command, const std::vector<Key>& keys, Json given);
+    Arguments(std::string_view command, const std::vector<Key>& keys, Json values);
 
     const std::string& text(std::string_view key) const;
     std::optional<std::string> optional_text(std::string_view key) const;
-    bool yes_no(std::string_view key) const;
-    std::optional<bool> optional_yes_no(std::string_view key) const;
+    bool boolean(std::string_view key) const;
+    std::optional<bool> optional_boolean(std::string_view key) const;
     std::vector<std::string> texts(std::string_view key) const;
     std::optional<std::vector<std::string>> optional_texts(std::string_view key) const;
-    std::uint64_t whole_number(std::string_view key) const;
+    std::uint64_t uint64(std::string_view key) const;
     const Json& json(std::string_view key) const;
-    const Json& all() const { return given_; }
+    const Json& all() const { return values_; }
 
   private:
-    Json given_;
+    Json values_;
 };
 
 // One of several actions of a command. The first parameter of its function tells how it runs. Connection:
@@ -79,13 +79,13 @@ inline const std::vector<Key> action_and_payload = {{"action", Kind::text}, {"pa
 
 // The function of a command. If it takes Services, the call waits until the workspace is open, and fails if
 // it could not be opened.
-using Run = std::variant<Json (*)(Services&, const Arguments& arguments),
-                         Json (*)(Session&, const Arguments& arguments), Actions>;
+using CommandFunction = std::variant<Json (*)(Services&, const Arguments& arguments),
+                                     Json (*)(Session&, const Arguments& arguments), Actions>;
 
 struct Command {
     const char* name;
     std::vector<Key> keys;
-    Run run;
+    CommandFunction run;
     // Quick commands run in order of arrival on one thread, the others each on their own. A quick command
     // must be short and never wait for the workspace.
     bool quick = false;

@@ -10,8 +10,8 @@ namespace app {
 // agent programs.
 struct Mode {
     std::string_view name;
-    std::size_t least_arguments;                             // after the name; there may be more
-    const char* too_few;                                     // error message if there are fewer
+    std::size_t min_arguments;                               // after the name; there may be more
+    const char* usage_error;                                 // error message if there are fewer
     void (*run)(const std::vector<std::string>& arguments);  // the arguments after the name, unchanged
 };
 

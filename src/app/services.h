@@ -3,15 +3,15 @@
 #include <memory>
 
 #include "accounts/check.h"
-#include "app/lock.h"
+#include "app/app_lock.h"
 #include "automation/runner.h"
 #include "base/background.h"
 #include "browser/browsers.h"
 #include "import/jobs.h"
 #include "net/hosts.h"
 #include "phone/access.h"
-#include "promotion/connected/sign_in.h"
-#include "promotion/media_host.h"
+#include "promotion/connected_accounts/sign_in.h"
+#include "promotion/media_job_runner.h"
 #include "promotion/publishing/publisher.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
@@ -38,7 +38,7 @@ struct Services {
     store::ActiveWork active;
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
-    Lock lock;
+    AppLock app_lock;
     accounts::Accounts accounts;
     providers::SignIns sign_ins;
     store::SearchIndexer search;
@@ -46,15 +46,15 @@ struct Services {
     runs::Queue queue;
     imports::Jobs imports{profile};
     speech::Speech speech;
-    promotion::MediaHost media;
+    promotion::MediaJobRunner media;
     publishing::Publisher publisher;
-    connected::BrowserSignIns browser_sign_ins{profile};
+    connected_accounts::BrowserSignIns browser_sign_ins{profile};
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
-    health::Previews previews;
-    support::Preview report;
-    support::Feedback feedback{profile.folder, net::maker()};
-    support::Updates updates = support::updates_of_this_program();
+    health::PreviewCache backup_previews;
+    support::ReportPreview report_preview;
+    support::Feedback feedback{profile.folder, net::vendor_url()};
+    support::Updates updates = support::app_updates();
     phone::Access phone;
     base::Background background;  // last, since it uses the members above
 };

@@ -3,7 +3,7 @@
 #include "app/settings_rows.h"
 #include "base/guarded.h"
 #include "base/time.h"
-#include "store/health/interface_state.h"
+#include "store/health/local_state_repair.h"
 #include "store/health/startup_check.h"
 
 namespace app {
@@ -22,7 +22,7 @@ void Session::open() {
         status.error = failure.what();
     }
     {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         setup_.status = std::move(status);
         services_ = std::move(services);
         if (services_) checked_at_ = base::now_seconds();
@@ -32,48 +32,49 @@ void Session::open() {
 }
 
 void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& services) {
-    const auto show = [&](std::unique_ptr<store::LocalState> state) {
+    const auto publish_state = [&](std::unique_ptr<store::LocalState> state) {
         {
-            const std::lock_guard held{mutex_};
-            state_ = std::move(state);
+            const std::lock_guard lock{mutex_};
+            local_state_ = std::move(state);
         }
         changed_.notify_all();
         status.recoverable = true;
     };
     set_settings_rows();
-    health::set_aside_lost_state(setup_.folder);
+    health::move_undecryptable_state(setup_.folder);
     health::prepare_sealing(setup_.folder);
-    const bool begins_anew = health::begins_anew(setup_.folder);
-    if (!begins_anew) show(std::make_unique<store::LocalState>(setup_.folder / health::state_file));
+    const bool needs_new_state = health::needs_new_state(setup_.folder);
+    if (!needs_new_state)
+        publish_state(std::make_unique<store::LocalState>(setup_.folder / health::state_file));
     try {
         services = std::make_unique<Services>(*this);
     } catch (const std::exception&) {
-        if (begins_anew) show(health::new_state(setup_.folder, nullptr));
+        if (needs_new_state) publish_state(health::rebuild_state(setup_.folder, nullptr));
         throw;
     }
-    if (begins_anew) show(health::new_state(setup_.folder, &*services->workspace->lock()));
+    if (needs_new_state) publish_state(health::rebuild_state(setup_.folder, &*services->workspace->lock()));
 }
 
-store::LocalState* Session::state() {
-    std::unique_lock held{mutex_};
-    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return state_ || is_open_; });
-    return state_.get();
+store::LocalState* Session::local_state() {
+    std::unique_lock lock{mutex_};
+    changed_.wait(lock, [&]() NEEDS_LOCK(mutex_) { return local_state_ || is_open_; });
+    return local_state_.get();
 }
 
 Services* Session::services() {
-    std::unique_lock held{mutex_};
-    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
+    std::unique_lock lock{mutex_};
+    changed_.wait(lock, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
     return services_.get();
 }
 
 std::optional<std::int64_t> Session::checked_at() {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     return checked_at_;
 }
 
 StartupStatus Session::status() {
-    std::unique_lock held{mutex_};
-    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
+    std::unique_lock lock{mutex_};
+    changed_.wait(lock, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
     return setup_.status;
 }
 

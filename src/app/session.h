@@ -11,7 +11,7 @@
 #include "base/events.h"
 #include "base/guarded.h"
 #include "platform/desktop.h"
-#include "store/state.h"
+#include "store/local_state.h"
 
 namespace app {
 
@@ -28,7 +28,7 @@ class Session {
 
     // Returns the front end's local state. It is available early, and even if the workspace can't be opened.
     // null if the state itself can't be opened.
-    store::LocalState* state();
+    store::LocalState* local_state();
 
     // Returns the services of the open workspace, null if it could not be opened.
     Services* services();
@@ -48,7 +48,7 @@ class Session {
     Setup setup_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::unique_ptr<store::LocalState> state_ GUARDED_BY(mutex_);
+    std::unique_ptr<store::LocalState> local_state_ GUARDED_BY(mutex_);
     std::unique_ptr<Services> services_ GUARDED_BY(mutex_);
     std::optional<std::int64_t> checked_at_ GUARDED_BY(mutex_);
     bool is_open_ GUARDED_BY(mutex_) = false;  // the members above no longer change

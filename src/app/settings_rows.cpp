@@ -14,34 +14,39 @@
 #include "memory/settings_rows.h"
 #include "phone/settings_rows.h"
 #include "planning/settings_rows.h"
-#include "promotion/connected/settings_rows.h"
+#include "promotion/connected_accounts/settings_rows.h"
 #include "promotion/publishing/settings_rows.h"
 #include "promotion/settings_rows.h"
 #include "providers/settings_rows.h"
 #include "runs/settings_rows.h"
 #include "skills/settings_rows.h"
 #include "tools/local_programs/settings_rows.h"
-#include "tools/outside/settings_rows.h"
+#include "tools/user_servers/settings_rows.h"
 #include "vision/settings_rows.h"
 
 namespace app {
 
 namespace {
 
-constexpr store::SettingsRow own[] = {{.id = "startup-times", .kept = store::nothing, .is_unasked = true}};
+constexpr store::SettingsRow app_rows[] = {
+    {.id = "startup-times", .cached = store::hide_row, .is_automatic = true}};
 
 }  // namespace
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,       folders::settings_rows,     memory::settings_rows,
-        planning::settings_rows,       calendar::settings_rows,    outside::settings_rows,
-        local_programs::settings_rows, providers::settings_rows,   runs::settings_rows,
-        chat::settings_rows,           agents::settings_rows,      teams::settings_rows,
-        skills::settings_rows,         automation::settings_rows,  ideas::settings_rows,
-        feeds::settings_rows,          connections::settings_rows, promotion::settings_rows,
-        publishing::settings_rows,     connected::settings_rows,   browser::settings_rows,
-        vision::settings_rows,         phone::settings_rows,       own,
+        accounts::settings_rows,       folders::settings_rows,
+        memory::settings_rows,         planning::settings_rows,
+        calendar::settings_rows,       user_servers::settings_rows,
+        local_programs::settings_rows, providers::settings_rows,
+        runs::settings_rows,           chat::settings_rows,
+        agents::settings_rows,         teams::settings_rows,
+        skills::settings_rows,         automation::settings_rows,
+        ideas::settings_rows,          feeds::settings_rows,
+        connections::settings_rows,    promotion::settings_rows,
+        publishing::settings_rows,     connected_accounts::settings_rows,
+        browser::settings_rows,        vision::settings_rows,
+        phone::settings_rows,          app_rows,
     });
 }
 

@@ -9,13 +9,13 @@
 #include <thread>
 
 #include "app/about.h"
-#include "app/second_start.h"
+#include "app/single_instance.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "platform/strays.h"
+#include "platform/orphans.h"
 
 namespace app {
 
@@ -24,17 +24,17 @@ namespace {
 namespace fs = std::filesystem;
 
 // How long a second start waits for the first one, which may still be starting or just ending.
-constexpr std::chrono::seconds patience{3};
+constexpr std::chrono::seconds lock_timeout{3};
 
 bool is_profile_name(std::string_view name) {
-    const auto fits = [](char c) {
+    const auto is_valid_character = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
     };
-    return !name.empty() && name.size() <= 40 && std::all_of(name.begin(), name.end(), fits);
+    return !name.empty() && name.size() <= 40 && std::all_of(name.begin(), name.end(), is_valid_character);
 }
 
 // Returns `path` relative to `folder`, nullopt if it is not inside. Compares the names only.
-std::optional<fs::path> below(const fs::path& path, const fs::path& folder) {
+std::optional<fs::path> relative_if_inside(const fs::path& path, const fs::path& folder) {
     const auto [rest, end] = std::mismatch(path.begin(), path.end(), folder.begin(), folder.end());
     if (end != folder.end()) return std::nullopt;
     fs::path relative;
@@ -49,7 +49,7 @@ std::optional<fs::path> below(const fs::path& path, const fs::path& folder) {
 std::optional<std::string> find_package_copy(const fs::path& profile) {
     const char* const local = std::getenv("LOCALAPPDATA");
     if (!local) return std::nullopt;
-    const std::optional<fs::path> relative = below(profile, local);
+    const std::optional<fs::path> relative = relative_if_inside(profile, local);
     if (!relative) return std::nullopt;
 
     const fs::path probe = fmt::format("write-check-{}.tmp", base::new_uuid());
@@ -72,9 +72,10 @@ std::optional<std::string> find_package_copy(const fs::path& profile) {
 
 // Returns the name of the Snap or Flatpak app whose data folder this process has inherited, if any. Such apps
 // set their own data folder in the environment, which is passed on to the programs that they start.
-std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder) {
+std::optional<std::string> find_inherited_data_folder(const fs::path& data_folder) {
     for (const char* const packages : {"snap", ".var/app"}) {
-        const std::optional<fs::path> inside = below(data_folder, platform::home_folder() / packages);
+        const std::optional<fs::path> inside =
+            relative_if_inside(data_folder, platform::home_folder() / packages);
         if (inside && !inside->empty()) return base::valid_utf8(inside->begin()->string());
     }
     return std::nullopt;
@@ -84,16 +85,16 @@ constexpr const char* lock_file = "workspace.instance.lock";
 
 // Returns nullopt if the lock is taken, and also if its file can't be opened: the window then shows the
 // reason.
-std::optional<platform::FileLock> take_lock(const fs::path& folder) {
+std::optional<platform::FileLock> acquire_lock(const fs::path& folder) {
     try {
-        return platform::FileLock::try_take(folder / lock_file);
+        return platform::FileLock::try_acquire(folder / lock_file);
     } catch (const Failure&) {
         return std::nullopt;
     }
 }
 
-// Returns why the lock can't be taken, as in StartupStatus::obstacle.
-std::string find_obstacle(const fs::path& folder) {
+// Returns why the lock can't be taken, as in StartupStatus::lock_problem.
+std::string find_lock_problem(const fs::path& folder) {
     const base::Descriptor file{
         ::open((folder / lock_file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600)};
     if (file) return "open";
@@ -114,7 +115,7 @@ std::optional<Setup> set_up() {
         setup.title = fmt::format("Tavrel — TEST · {}", name);
     } else if (!name) {
         StartupStatus& status = setup.status;
-        status.redirected = find_borrowed_data_folder(platform::data_folder());
+        status.redirected = find_inherited_data_folder(platform::data_folder());
         if (!status.redirected) status.redirected = find_package_copy(setup.folder);
         if (status.redirected) {
             status.error = "Tavrel was started from another app and sees a separate copy of its data";
@@ -123,14 +124,14 @@ std::optional<Setup> set_up() {
     }
     base::make_private_folder(setup.folder);
 
-    const auto deadline = std::chrono::steady_clock::now() + patience;
-    while (!(setup.lock = take_lock(setup.folder))) {
+    const auto deadline = std::chrono::steady_clock::now() + lock_timeout;
+    while (!(setup.lock = acquire_lock(setup.folder))) {
         if (show_running_app(setup.folder)) return std::nullopt;
-        std::string obstacle = find_obstacle(setup.folder);
-        if (obstacle != "open" || std::chrono::steady_clock::now() > deadline) {
+        std::string lock_problem = find_lock_problem(setup.folder);
+        if (lock_problem != "open" || std::chrono::steady_clock::now() > deadline) {
             setup.status.error = "Workspace is already open or its lock is unavailable";
             setup.status.locked = true;
-            setup.status.obstacle = std::move(obstacle);
+            setup.status.lock_problem = std::move(lock_problem);
             break;
         }
         std::this_thread::sleep_for(std::chrono::milliseconds{20});

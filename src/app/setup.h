@@ -13,8 +13,8 @@ struct StartupStatus {
     std::optional<std::string> error;
     std::optional<std::string> redirected;  // the app whose private copy of the data this process sees
     bool recoverable = false;
-    bool locked = false;   // another process uses the profile, or its lock can't be taken
-    std::string obstacle;  // if `locked`: "open", "read-only", "not-yours" or "other"
+    bool locked = false;       // another process uses the profile, or its lock can't be taken
+    std::string lock_problem;  // if `locked`: "open", "read-only", "not-yours" or "other"
 };
 
 // The folders of this process, and what was found there before opening any database.

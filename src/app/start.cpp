@@ -18,10 +18,10 @@ namespace app {
 
 namespace {
 
-using Moment = std::chrono::steady_clock::time_point;
-std::atomic<Moment> started;  // reset when the start time is recorded
+using TimePoint = std::chrono::steady_clock::time_point;
+std::atomic<TimePoint> started;  // reset when the start time is recorded
 
-[[noreturn]] void end_with_message() {
+[[noreturn]] void exit_with_error() {
     try {
         if (const auto failure = std::current_exception()) std::rethrow_exception(failure);
         std::fputs("The program stopped\n", stderr);
@@ -35,19 +35,19 @@ std::atomic<Moment> started;  // reset when the start time is recorded
 
 }  // namespace
 
-void begin_process() {
+void initialize_process() {
     started = std::chrono::steady_clock::now();
-    platform::give_memory_back();
+    platform::configure_allocator();
     platform::keep_memory_private();
     std::signal(SIGPIPE, SIG_IGN);
-    std::set_terminate(end_with_message);
+    std::set_terminate(exit_with_error);
 }
 
-void record_start_time(store::Connection& db) {
-    const Moment began = started.exchange(Moment{});
-    if (began == Moment{}) return;
-    const auto took = std::chrono::steady_clock::now() - began;
-    const Json entry{{"ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
+void record_startup_duration(store::Connection& db) {
+    const TimePoint start_time = started.exchange(TimePoint{});
+    if (start_time == TimePoint{}) return;
+    const auto duration = std::chrono::steady_clock::now() - start_time;
+    const Json entry{{"ms", std::chrono::duration_cast<std::chrono::milliseconds>(duration).count()},
                      {"version", platform::version},
                      {"at", base::now_seconds()}};
     const store::Record stored = store::load_record(db, store::Table::settings, "startup-times");
@@ -55,8 +55,9 @@ void record_start_time(store::Connection& db) {
     recent.push_back(entry);
     while (recent.size() > 10)
         recent.erase(recent.begin());
-    store::save_anew(db, store::Table::settings,
-                     {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", std::move(recent)}});
+    store::force_save_record(
+        db, store::Table::settings,
+        {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", std::move(recent)}});
 }
 
 }  // namespace app

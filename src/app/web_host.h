@@ -18,7 +18,7 @@ namespace app {
 class EventStreams {
   public:
     void emit(std::string_view event, const Json& payload);
-    void follow(net::Stream& stream, const std::stop_token& stop);  // returns when the browser disconnects
+    void serve(net::Stream& stream, const std::stop_token& stop);  // returns when the browser disconnects
 
   private:
     struct Listener {
@@ -36,15 +36,15 @@ class WebHost {
     WebHost(Bridge& bridge, EventStreams& events, platform::Desktop& desktop, int port);
 
     // Admits one browser: the token in the address works once, and sets a cookie.
-    const std::string& address() const { return address_; }
+    const std::string& url() const { return url_; }
 
   private:
-    net::Answer enter(const net::Incoming& request);
-    net::Answer page(const net::Incoming& request);
-    net::Answer call(const net::Incoming& request);
-    net::Answer events(const net::Incoming& request);
-    bool is_own_page(const net::Incoming& request) const;
-    bool is_known(const net::Incoming& request) const;
+    net::ServerResponse redeem_token(const net::ServerRequest& request);
+    net::ServerResponse page(const net::ServerRequest& request);
+    net::ServerResponse call(const net::ServerRequest& request);
+    net::ServerResponse events(const net::ServerRequest& request);
+    bool is_from_own_page(const net::ServerRequest& request) const;
+    bool is_authenticated(const net::ServerRequest& request) const;
 
     Bridge& bridge_;
     EventStreams& events_;
@@ -53,7 +53,7 @@ class WebHost {
     std::mutex mutex_;
     std::string token_ GUARDED_BY(mutex_);  // empty once it was used
     net::Server server_;
-    std::string address_;
+    std::string url_;
 };
 
 }  // namespace app

@@ -3,11 +3,11 @@
 #include "accounts/services.h"
 #include "app/assets/assets.h"
 #include "app/background_work.h"
-#include "app/life_of_a_run.h"
+#include "app/run_steps.h"
 #include "app/services.h"
 #include "app/session.h"
 #include "automation/workflow_run.h"
-#include "browser/tool_of_a_run.h"
+#include "browser/run_tools.h"
 #include "promotion/media_preparation.h"
 #include "promotion/networks/networks.h"
 #include "providers/acp/acp.h"
@@ -15,9 +15,9 @@
 #include "providers/antigravity.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
-#include "runs/carry_out.h"
 #include "runs/changes.h"
 #include "runs/notification.h"
+#include "runs/task_execution.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
 
@@ -25,13 +25,13 @@ namespace app {
 
 namespace {
 
-runs::Means means_of_runs(const store::Profile& profile) {
-    return {.take_turn =
+runs::ExecutionOptions execution_options(const store::Profile& profile) {
+    return {.run_turn =
                 [](providers::Run& run) {
                     runs::check_approval(run);
                     return providers::run_turn(run);
                 },
-            .questions =
+            .open_approvals =
                 [&profile](std::string_view run) {
                     std::vector<std::string> ids;
                     for (const Json& request : tools::waiting_requests(profile.folder, run))
@@ -41,7 +41,7 @@ runs::Means means_of_runs(const store::Profile& profile) {
 }
 
 // Returns the speech recognition for video captions.
-media::Speech speech_in_videos(speech::Engine& engine) {
+media::Speech caption_recognition(speech::Engine& engine) {
     return {
         .check = [&engine] { engine.require_speech_model(); },
         .transcribe =
@@ -57,28 +57,29 @@ media::Speech speech_in_videos(speech::Engine& engine) {
 }  // namespace
 
 Services::Services(Session& session)
-    : workspace(
-          health::open_workspace(session.folder(), {runs::doubt_earlier_copies, automation::take_back_starts,
-                                                    automation::bring_back_waiting_workflows})),
+    : workspace(health::open_workspace(session.folder(),
+                                       {runs::mark_doubtful_copies, automation::revert_interrupted_starts,
+                                        automation::restore_waiting_workflows})),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
-      sign_ins(profile, accounts.busy),
+      sign_ins(profile, accounts.locks),
       search(*workspace),
       queue{profile,
-            [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
-                runs::carry_out(profile, queue, means, std::move(task), std::move(work));
+            [this, options = execution_options(profile)](Json task, store::ActiveWork::Entry work) {
+                runs::execute_task(profile, queue, options, std::move(task), std::move(work));
             }},
       speech(session.data_folder(), session.folder(), session.events),
       media{profile,
-            [heard = speech_in_videos(speech.engine)](const store::Profile& profile, const Json& job,
-                                                      const std::stop_token& stop) {
-                return promotion::prepare_media_job(profile, job, stop, heard);
+            [recognition = caption_recognition(speech.engine)](const store::Profile& profile, const Json& job,
+                                                               const std::stop_token& stop) {
+                return promotion::prepare_media_job(profile, job, stop, recognition);
             }},
       publisher{profile, networks::all()},
       phone{{profile, queue, speech.engine, {assets::keys, assets::find}}} {
-    set_life_of_a_run();
+    register_run_steps();
     browser::set_browsers(&browsers);
-    runs::set_lock([this] { return base::flag(lock.status(*workspace, profile.desktop), "locked"); });
-    accounts.ways = {
+    runs::set_lock_check(
+        [this] { return base::flag(app_lock.status(*workspace, profile.desktop), "locked"); });
+    accounts.discover_by_method = {
         {"api", [](const Json& account, const auto& key,
                    const auto& stop) { return accounts::discover_service(account, key, stop); }},
         {"ollama", [](const Json& account, const auto&,
@@ -93,7 +94,7 @@ Services::Services(Session& session)
             return providers::observe_antigravity(folder, stop);
         }};
     for (const providers::AgentProgram& program : providers::agent_programs()) {
-        accounts.ways.emplace(
+        accounts.discover_by_method.emplace(
             program.method.name,
             [folder = session.folder(), &program](const Json& account, const auto& key, const auto& stop) {
                 return program.discover ? program.discover(folder, account, key, stop)
@@ -105,7 +106,7 @@ Services::Services(Session& session)
                                                   const std::stop_token& stop) {
                 return program.observe(folder, account, stop);
             },
-            program.observing, program.finds_expiry,
+            program.observe_timeout, program.finds_expiry,
             [folder = session.folder(), &program](const std::stop_token& stop) {
                 if (program.fetch_newer) program.fetch_newer(folder, stop);
             }};

@@ -6,7 +6,7 @@ namespace archives {
 
 const Functions& module() {
     static const auto& table =
-        *static_cast<const Functions*>(platform::open_module("tavrel-archives.so", functions_symbol));
+        *static_cast<const Functions*>(platform::load_module("tavrel-archives.so", functions_symbol));
     return table;
 }
 

@@ -14,38 +14,38 @@
 // matter. unpack() and pack() fail if they are stopped.
 namespace archives {
 
-struct Listed {
+struct MemberInfo {
     std::string name;
     std::uint64_t size = 0;  // unpacked, as stated in the archive
 };
 
 // Reads the next bytes and returns their number, 0 at the end. Fails if the data is damaged.
-using Stream = std::function<std::size_t(char* bytes, std::size_t most)>;
+using Stream = std::function<std::size_t(char* bytes, std::size_t max_bytes)>;
 
 // An open archive, whose members can be read one after the other or in turns. It closes when this object and
 // all its streams are gone.
-struct Reading {
-    std::vector<Listed> members;
+struct ArchiveReader {
+    std::vector<MemberInfo> members;
     std::function<Stream(std::size_t member)> open;  // fails if the member is damaged or encrypted
 };
 
 struct Functions {
-    std::vector<Listed> (*list)(int archive);  // fails if the file is not an archive
+    std::vector<MemberInfo> (*list)(int archive);  // fails if the file is not an archive
 
     // Returns nullopt if the archive has more members. Their number is checked before the list is read.
-    std::optional<Reading> (*read)(int archive, std::uint64_t most_members);
+    std::optional<ArchiveReader> (*read)(int archive, std::uint64_t max_members);
 
     Stream (*unpack_zstd)(Stream packed);
 
-    // Writes the member to `to` and returns the number of bytes. Stops after `most` + 1 bytes.
-    std::uint64_t (*unpack)(int archive, std::size_t member, int to, std::uint64_t most,
+    // Writes the member to `to` and returns the number of bytes. Stops after `max_bytes` + 1 bytes.
+    std::uint64_t (*unpack)(int archive, std::size_t member, int to, std::uint64_t max_bytes,
                             const std::stop_token& stop);
 
     // Writes an archive with `from` as its only member into the empty file `archive`, and syncs it.
     void (*pack)(int from, const char* name, int level, int archive, const std::stop_token& stop);
 
-    // Returns nullopt if the data is damaged or longer than `most`.
-    std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t most);
+    // Returns nullopt if the data is damaged or longer than `max_bytes`.
+    std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t max_bytes);
 
     // Compresses fast rather than well, for HTTP responses.
     std::string (*pack_gzip)(std::string_view bytes);

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "attachments/documents/documents.h"
-#include "attachments/kinds.h"
+#include "attachments/file_types.h"
 #include "attachments/markup.h"
 #include "attachments/pdf_text.h"
 #include "attachments/text.h"
@@ -15,31 +15,31 @@ namespace attachments {
 
 namespace {
 
-constexpr std::uintmax_t most_bytes = 25 << 20;
-constexpr std::size_t most_characters = 2'000'000;
+constexpr std::uintmax_t max_bytes = 25 << 20;
+constexpr std::size_t max_characters = 2'000'000;
 constexpr const char* cannot_read = "Cannot read the document";
 
 std::string read_word(std::string_view bytes) {
-    return base::or_say("Not a valid Word document", [&] {
+    return base::or_fail("Not a valid Word document", [&] {
         const std::string body = documents().word_markup(bytes);
         if (!base::is_utf8(body)) throw Failure{"Invalid text"};
         return word_to_text(body);
     });
 }
 
-std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted,
+std::string read_document(const std::string& extension, const std::string& bytes, std::size_t character_limit,
                           Encoding encoding, std::string_view language, PdfOrder order) {
     const auto decoded = [&] {
         return encoding == Encoding::any ? decode_text(bytes, language) : base::valid_utf8(bytes);
     };
-    if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters), order);
+    if (extension == "pdf") return pdf_to_text(bytes, std::min(character_limit + 1, max_characters), order);
     if (extension == "docx") return read_word(bytes);
     if (extension == "html" || extension == "htm") {
         if (encoding == Encoding::utf8) return html_to_text(decoded());
-        const bool names_charset =
+        const bool declares_charset =
             base::ascii_lower(std::string_view{bytes}.substr(0, 4096)).find("charset=") != std::string::npos;
-        return net::html_text(names_charset && !base::is_utf8(bytes) ? net::decode_page(bytes, {})
-                                                                     : decoded());
+        return net::html_text(declares_charset && !base::is_utf8(bytes) ? net::decode_page(bytes, {})
+                                                                        : decoded());
     }
     for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
         if (extension == plain) return decoded();
@@ -48,22 +48,22 @@ std::string read_document(const std::string& extension, const std::string& bytes
 
 }  // namespace
 
-std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted,
+std::string extract_document_text(const std::filesystem::path& path, std::size_t character_limit,
                                   const std::filesystem::path& name, Encoding encoding,
                                   std::string_view language, PdfOrder order) {
-    if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
+    if (base::or_fail(cannot_read, [&] { return std::filesystem::file_size(path); }) > max_bytes)
         throw Failure{"Documents can have at most 25 MB"};
-    const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
+    const std::string bytes = base::or_fail(cannot_read, [&] { return base::read_file(path, max_bytes); });
     std::string text;
     try {
-        text =
-            read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding, language, order);
+        text = read_document(extension_of(name.empty() ? path : name), bytes, character_limit, encoding,
+                             language, order);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {
         throw Failure{parser_failed};
     }
-    text.resize(base::first_characters(text, most_characters).size());
+    text.resize(base::first_characters(text, max_characters).size());
     if (base::trim(text).empty()) throw Failure{"The document has no readable text"};
     return text;
 }

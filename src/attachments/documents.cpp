@@ -6,7 +6,7 @@ namespace attachments {
 
 const Documents& documents() {
     static const auto& table =
-        *static_cast<const Documents*>(platform::open_module("tavrel-documents.so", documents_symbol));
+        *static_cast<const Documents*>(platform::load_module("tavrel-documents.so", documents_symbol));
     return table;
 }
 

@@ -11,8 +11,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_files = 5000;
-constexpr std::uint64_t most_bytes = 1 << 30;
+constexpr std::size_t max_files = 5000;
+constexpr std::uint64_t max_bytes = 1 << 30;
 
 bool is_skipped_folder(std::string_view name) {
     constexpr std::string_view names[] = {".git",  "dist",   "venv",   "build",       ".venv",
@@ -20,17 +20,17 @@ bool is_skipped_folder(std::string_view name) {
     return std::ranges::count(names, name) > 0;
 }
 
-void take_file(FolderScan& scan, const fs::path& path, const struct stat& status) {
+void add_file(FolderScan& scan, const fs::path& path, const struct stat& status) {
     const auto bytes = static_cast<std::uint64_t>(status.st_size);
-    if (!S_ISREG(status.st_mode) || bytes > largest_file) {
+    if (!S_ISREG(status.st_mode) || bytes > max_file_bytes) {
         ++scan.skipped;
         return;
     }
     scan.files.push_back(path);
     scan.bytes += bytes;
-    if (scan.files.size() > most_files)
+    if (scan.files.size() > max_files)
         throw Failure{"A folder can have at most 5000 files; attach a smaller folder or a ZIP"};
-    if (scan.bytes > most_bytes)
+    if (scan.bytes > max_bytes)
         throw Failure{"A folder can hold at most 1 GB; attach a smaller folder or a ZIP"};
 }
 
@@ -38,10 +38,10 @@ void take_file(FolderScan& scan, const fs::path& path, const struct stat& status
 
 FolderScan scan_folder(const fs::path& folder) {
     FolderScan scan;
-    std::vector<fs::path> waiting{""};
-    while (!waiting.empty()) {
-        const fs::path inner = std::move(waiting.back());
-        waiting.pop_back();
+    std::vector<fs::path> pending{""};
+    while (!pending.empty()) {
+        const fs::path inner = std::move(pending.back());
+        pending.pop_back();
         std::error_code error;
         for (fs::directory_iterator next{folder / inner, error}, end; !error && next != end;
              next.increment(error)) {
@@ -49,11 +49,11 @@ FolderScan scan_folder(const fs::path& folder) {
             struct stat status {};
             if (::lstat(next->path().c_str(), &status) != 0) continue;
             if (!S_ISDIR(status.st_mode))
-                take_file(scan, inner / name, status);
+                add_file(scan, inner / name, status);
             else if (is_skipped_folder(name.native()))
                 ++scan.skipped;
             else
-                waiting.push_back(inner / name);
+                pending.push_back(inner / name);
         }
         if (error) throw Failure{"Cannot read the folder"};
     }
@@ -61,8 +61,8 @@ FolderScan scan_folder(const fs::path& folder) {
 }
 
 void list_files(const fs::path& folder, const fs::path& start, std::vector<ListedFile>& files,
-                std::size_t most) {
-    if (files.size() >= most) return;
+                std::size_t max_count) {
+    if (files.size() >= max_count) return;
     const fs::path path = folder / start;
     struct stat status {};
     if (::lstat(path.c_str(), &status) != 0) return;
@@ -72,10 +72,10 @@ void list_files(const fs::path& folder, const fs::path& start, std::vector<Liste
     }
     if (!S_ISDIR(status.st_mode)) return;
     std::error_code error;
-    for (fs::directory_iterator next{path, error}, end; !error && next != end && files.size() < most;
+    for (fs::directory_iterator next{path, error}, end; !error && next != end && files.size() < max_count;
          next.increment(error)) {
         const fs::path name = next->path().filename();
-        if (!is_unlisted(name.native())) list_files(folder, start / name, files, most);
+        if (!is_unlisted(name.native())) list_files(folder, start / name, files, max_count);
     }
 }
 

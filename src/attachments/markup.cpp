@@ -10,8 +10,8 @@ namespace {
 
 constexpr auto none = std::string_view::npos;
 
-std::string resolve_references(std::string_view text) {
-    constexpr std::pair<std::string_view, char> references[] = {
+std::string decode_entities(std::string_view text) {
+    constexpr std::pair<std::string_view, char> entities[] = {
         {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}, {"&nbsp;", ' '}, {"&amp;", '&'}};
     std::string resolved;
     resolved.reserve(text.size());
@@ -20,11 +20,11 @@ std::string resolve_references(std::string_view text) {
         resolved += text.substr(0, found);
         if (found == none) return resolved;
         text.remove_prefix(found);
-        const auto* const reference =
-            std::ranges::find_if(references, [&](const auto& pair) { return text.starts_with(pair.first); });
-        const bool known = reference != std::end(references);
-        resolved += known ? reference->second : '&';
-        text.remove_prefix(known ? reference->first.size() : 1);
+        const auto* const entity =
+            std::ranges::find_if(entities, [&](const auto& pair) { return text.starts_with(pair.first); });
+        const bool known = entity != std::end(entities);
+        resolved += known ? entity->second : '&';
+        text.remove_prefix(known ? entity->first.size() : 1);
     }
 }
 
@@ -46,9 +46,9 @@ std::string without_scripts(std::string_view page) {
     }
 }
 
-// Whether the element's content isn't part of a Word document's text: deleted words, field codes, and the
-// positions of pictures.
-bool is_no_text_of_word(std::string_view name) {
+// Whether the element's content isn't part of a Word document's text: deleted words, field codes, and
+// the positions of pictures.
+bool is_hidden_word_element(std::string_view name) {
     constexpr std::string_view names[] = {"w:delText",          "w:instrText",       "wp:posOffset",
                                           "wp:align",           "wp14:pctWidth",     "wp14:pctHeight",
                                           "wp14:pctPosHOffset", "wp14:pctPosVOffset"};
@@ -76,9 +76,9 @@ std::string without_fallbacks(std::string_view body) {
     }
 }
 
-// Returns the text between the tags. `sign_of` returns the character that replaces a tag, or 0.
-template <class SignOf>
-std::string without_tags(std::string_view markup, const SignOf& sign_of) {
+// Returns the text between the tags. `replacement_of` returns the character that replaces a tag, or 0.
+template <class ReplacementOf>
+std::string without_tags(std::string_view markup, const ReplacementOf& replacement_of) {
     std::string text;
     for (;;) {
         const std::size_t begin = markup.find('<');
@@ -92,8 +92,8 @@ std::string without_tags(std::string_view markup, const SignOf& sign_of) {
         const bool closes = name.starts_with('/');
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of(" /"));
-        if (const char sign = sign_of(name, closes)) text += sign;
-        if (!closes && is_no_text_of_word(name))
+        if (const char replacement = replacement_of(name, closes)) text += replacement;
+        if (!closes && is_hidden_word_element(name))
             markup.remove_prefix(std::min(markup.find('<'), markup.size()));
     }
 }
@@ -104,11 +104,11 @@ bool ends_cell(std::string_view name, bool closes) {
 }
 
 std::string markup_to_text(std::string_view markup, std::initializer_list<std::string_view> blocks) {
-    const auto sign_of = [&](std::string_view name, bool closes) {
+    const auto replacement_of = [&](std::string_view name, bool closes) {
         if (name == "br" || name == "w:br" || (closes && std::ranges::count(blocks, name) > 0)) return '\n';
         return name == "w:tab" || ends_cell(name, closes) ? '\t' : '\0';
     };
-    return resolve_references(without_tags(markup, sign_of));
+    return decode_entities(without_tags(markup, replacement_of));
 }
 
 }  // namespace

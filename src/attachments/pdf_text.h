@@ -13,6 +13,6 @@ inline constexpr const char* parser_failed =
 
 // Returns the first characters of a PDF. A separate process reads it, so that a malicious file can't harm the
 // app.
-std::string pdf_to_text(std::string_view bytes, std::size_t characters, PdfOrder order);
+std::string pdf_to_text(std::string_view bytes, std::size_t max_characters, PdfOrder order);
 
 }  // namespace attachments

@@ -5,9 +5,9 @@
 #include <sys/stat.h>
 
 #include "attachments/documents/documents.h"
+#include "attachments/file_names.h"
+#include "attachments/file_types.h"
 #include "attachments/folder_scan.h"
-#include "attachments/kinds.h"
-#include "attachments/names.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -21,23 +21,23 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_cards = 40;
-constexpr int small_side = 400;  // pixels
-constexpr std::size_t largest_drawing = 8 << 20;
-constexpr std::uintmax_t largest_to_convert = 50 << 20;
-constexpr std::size_t largest_pasted = 10 << 20;
-constexpr std::int64_t pasted_seconds = 86'400;
+constexpr std::size_t max_cards = 40;
+constexpr int thumbnail_size = 400;  // pixels
+constexpr std::size_t max_svg_bytes = 8 << 20;
+constexpr std::uintmax_t max_bytes_to_convert = 50 << 20;
+constexpr std::size_t max_pasted_bytes = 10 << 20;
+constexpr std::int64_t pasted_lifetime = 86'400;
 
 // Counts the archive's members that agents won't find because their own name or that of a folder above them
 // is_unlisted(). The outermost name doesn't count, since unpacking changes it.
 std::size_t count_unlisted(const fs::path& archive) {
-    const auto is_left_out = [](const std::string& name) {
+    const auto is_omitted = [](const std::string& name) {
         const std::string whole = base::replace_all(name, "\\", "/");
-        const auto steps = base::split(whole, '/');
-        return std::any_of(steps.begin() + 1, steps.end(), is_unlisted);
+        const auto parts = base::split(whole, '/');
+        return std::any_of(parts.begin() + 1, parts.end(), is_unlisted);
     };
     try {
-        return static_cast<std::size_t>(std::ranges::count_if(documents().names_in(archive), is_left_out));
+        return static_cast<std::size_t>(std::ranges::count_if(documents().member_names(archive), is_omitted));
     } catch (const Failure&) {
         return 0;  // the cause is reported when the archive is sent
     }
@@ -66,19 +66,19 @@ Json describe_one(const fs::path& path) {
     return item;
 }
 
-fs::path folder_of_pasted(const fs::path& profile) {
+fs::path pasted_folder(const fs::path& profile) {
     return profile / "attachments" / "pasted";
 }
 
 // Stores a file with pasted content. Without a name, it is named after its id.
-fs::path store_pasted(const fs::path& profile, std::string_view bytes, const fs::path& name,
-                      const char* extension, const char* failure) {
-    const fs::path folder = folder_of_pasted(profile);
-    base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
+fs::path save_pasted_file(const fs::path& profile, std::string_view bytes, const fs::path& name,
+                          const char* extension, const char* failure) {
+    const fs::path folder = pasted_folder(profile);
+    base::or_fail("Cannot store attachments", [&] { base::make_private_folder(folder); });
     fs::path path = folder / ("pasted-" + base::new_uuid());
     if (!name.empty()) path /= name;
     path += extension;
-    base::or_say(failure, [&] {
+    base::or_fail(failure, [&] {
         base::make_private_folder(path.parent_path());
         base::write_file(path, bytes);
     });
@@ -96,7 +96,7 @@ Json describe(const std::vector<std::string>& paths) {
 
 Json file_cards(const std::vector<std::string>& paths, bool also_folders) {
     Json cards = Json::array();
-    for (std::size_t i = 0; i < std::min(paths.size(), most_cards); ++i) {
+    for (std::size_t i = 0; i < std::min(paths.size(), max_cards); ++i) {
         struct stat status {};
         if (::lstat(paths[i].c_str(), &status) != 0) continue;
         if (!S_ISREG(status.st_mode) && !(also_folders && S_ISDIR(status.st_mode))) continue;
@@ -108,14 +108,15 @@ Json file_cards(const std::vector<std::string>& paths, bool also_folders) {
 Json svg_preview(const fs::path& path) {
     if (extension_of(path) != "svg") return nullptr;
     try {
-        return base::base64(base::read_file(path, largest_drawing));
+        return base::base64(base::read_file(path, max_svg_bytes));
     } catch (const Failure&) {
         return nullptr;
     }
 }
 
 Json picture_preview(const fs::path& path, bool small) {
-    const auto jpeg = small ? pictures::convert_to_jpeg(path, small_side) : pictures::convert_to_jpeg(path);
+    const auto jpeg =
+        small ? pictures::convert_to_jpeg(path, thumbnail_size) : pictures::convert_to_jpeg(path);
     return jpeg ? Json(base::base64(*jpeg)) : Json();
 }
 
@@ -123,34 +124,36 @@ Json picture_to_convert(const fs::path& path) {
     constexpr std::string_view others[] = {"avif", "heic", "heif"};
     const bool converts = is_picture(path) || std::ranges::count(others, extension_of(path)) > 0;
     if (!converts || pictures::convert_to_jpeg(path)) return nullptr;
-    const auto size = base::or_say("An attached image no longer exists", [&] { return fs::file_size(path); });
-    if (size > largest_to_convert) throw Failure{"This image is too large to convert (at most 50 MB)"};
-    return base::or_say("Cannot read an attached image",
-                        [&] { return base::base64(base::read_file(path, largest_to_convert)); });
+    const auto size =
+        base::or_fail("An attached image no longer exists", [&] { return fs::file_size(path); });
+    if (size > max_bytes_to_convert) throw Failure{"This image is too large to convert (at most 50 MB)"};
+    return base::or_fail("Cannot read an attached image",
+                         [&] { return base::base64(base::read_file(path, max_bytes_to_convert)); });
 }
 
-fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::string_view data,
-                     const fs::path& made_of) {
+fs::path save_pasted_picture(const fs::path& profile, std::string_view media_type, std::string_view data,
+                             const fs::path& original) {
     constexpr std::pair<std::string_view, const char*> kinds[] = {
         {"image/png", ".png"}, {"image/jpeg", ".jpg"}, {"image/webp", ".webp"}, {"image/gif", ".gif"}};
     const auto* const kind =
         std::ranges::find(kinds, media_type, &std::pair<std::string_view, const char*>::first);
     if (kind == std::end(kinds)) throw Failure{"Paste a PNG, JPEG, WebP or GIF image"};
-    const auto bytes = base::read_base64(data);
+    const auto bytes = base::decode_base64(data);
     if (!bytes) throw Failure{"The pasted image could not be read"};
-    if (bytes->empty() || bytes->size() > largest_pasted)
+    if (bytes->empty() || bytes->size() > max_pasted_bytes)
         throw Failure{"Each image must be 10 MB or smaller"};
-    return store_pasted(profile, *bytes, made_of.stem(), kind->second, "Cannot store the pasted image");
+    return save_pasted_file(profile, *bytes, original.stem(), kind->second, "Cannot store the pasted image");
 }
 
 fs::path save_pasted_text(const fs::path& profile, std::string_view text, const fs::path& name) {
-    return store_pasted(profile, text, name.filename(), ".txt", "Cannot store attachments");
+    return save_pasted_file(profile, text, name.filename(), ".txt", "Cannot store attachments");
 }
 
-fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::path& name) {
-    const fs::path folder = folder_of_pasted(profile) / ("pasted-" + base::new_uuid());
-    const fs::path named = folder / clean_name((name.has_filename() ? name : file).filename().native());
-    base::or_say("Cannot store attachments", [&] {
+fs::path save_named_copy(const fs::path& profile, const fs::path& file, const fs::path& name) {
+    const fs::path folder = pasted_folder(profile) / ("pasted-" + base::new_uuid());
+    const fs::path named =
+        folder / sanitize_file_name((name.has_filename() ? name : file).filename().native());
+    base::or_fail("Cannot store attachments", [&] {
         base::make_private_folder(folder.parent_path());
         base::make_private_folder(folder);
         std::error_code error;
@@ -160,11 +163,11 @@ fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::pat
     return named;
 }
 
-void remove_old_pasted(const fs::path& profile, std::string_view drafts) {
-    for (const fs::path& entry : base::entries_of(folder_of_pasted(profile))) {
+void remove_old_pasted_files(const fs::path& profile, std::string_view drafts) {
+    for (const fs::path& entry : base::entries_of(pasted_folder(profile))) {
         struct stat status {};
         if (::lstat(entry.c_str(), &status) != 0) continue;
-        const bool is_old = base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds;
+        const bool is_old = base::now_seconds() - status.st_mtim.tv_sec > pasted_lifetime;
         std::error_code ignored;
         if (is_old && drafts.find(entry.filename().native()) == std::string_view::npos)
             fs::remove_all(entry, ignored);

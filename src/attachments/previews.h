@@ -26,20 +26,20 @@ Json picture_to_convert(const std::filesystem::path& path);
 
 // Stores a picture from the clipboard, or one that the front end has converted, until it is attached. Returns
 // its path, which ends with the name of the file that it was made of.
-std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
-                                  std::string_view data, const std::filesystem::path& made_of = {});
+std::filesystem::path save_pasted_picture(const std::filesystem::path& profile, std::string_view media_type,
+                                          std::string_view data, const std::filesystem::path& original = {});
 
-// Like save_pasted(), but for a text that is too long for a message.
+// Like save_pasted_picture(), but for a text that is too long for a message.
 std::filesystem::path save_pasted_text(const std::filesystem::path& profile, std::string_view text,
                                        const std::filesystem::path& name);
 
 // Stores a file of the profile under the name that the user knows, until it is attached. Returns the new
 // path.
-std::filesystem::path keep_named(const std::filesystem::path& profile, const std::filesystem::path& file,
-                                 const std::filesystem::path& name);
+std::filesystem::path save_named_copy(const std::filesystem::path& profile, const std::filesystem::path& file,
+                                      const std::filesystem::path& name);
 
 // Removes stored files that are older than a day, except those that `drafts` mentions: no other copy of them
 // exists.
-void remove_old_pasted(const std::filesystem::path& profile, std::string_view drafts);
+void remove_old_pasted_files(const std::filesystem::path& profile, std::string_view drafts);
 
 }  // namespace attachments

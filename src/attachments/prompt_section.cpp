@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "attachments/kinds.h"
+#include "attachments/file_types.h"
 #include "attachments/text.h"
 #include "attachments_texts.h"
 #include "base/failure.h"
@@ -14,8 +14,8 @@ namespace attachments {
 
 namespace {
 
-constexpr std::size_t most_named = 20;
-constexpr std::size_t most_characters = 15'000;  // of all included texts
+constexpr std::size_t max_names = 20;
+constexpr std::size_t max_characters = 15'000;  // of all included texts
 
 bool is_data(std::string_view extension) {
     return extension == "json" || extension == "csv" || extension == "tsv" || is_spreadsheet(extension);
@@ -25,15 +25,15 @@ bool is_document(std::string_view extension) {
     return extension == "pdf" || extension == "docx" || is_spreadsheet(extension);
 }
 
-// Returns the file's text. nullopt if it can't be read, is blank or has more than `most` characters.
+// Returns the file's text. nullopt if it can't be read, is blank or has more than `max_length` characters.
 std::optional<std::string> short_text(const std::filesystem::path& path, const std::string& extension,
-                                      std::size_t most, std::string_view language) {
+                                      std::size_t max_length, std::string_view language) {
     try {
         // Web pages are included with their markup.
         const bool is_page = extension == "htm" || extension == "html";
-        const std::string text = is_page ? decode_text(base::read_file(path, 4 * most), language)
-                                         : extract_text(path, most, {}, language);
-        if (base::trim(text).empty() || base::count_characters(text) > most) return std::nullopt;
+        const std::string text = is_page ? decode_text(base::read_file(path, 4 * max_length), language)
+                                         : extract_text(path, max_length, {}, language);
+        if (base::trim(text).empty() || base::count_characters(text) > max_length) return std::nullopt;
         return text;
     } catch (const std::exception&) {
         return std::nullopt;
@@ -55,8 +55,7 @@ void add(Section& section, const std::filesystem::path& folder, const std::files
     const bool shows_picture = is_picture(file);
     section.has_pictures |= shows_picture;
     if (!shows_picture && !(has_commands && is_data(extension))) {
-        const auto text =
-            short_text(folder / file, extension, most_characters - section.characters, language);
+        const auto text = short_text(folder / file, extension, max_characters - section.characters, language);
         if (text) {
             section.blocks += "\n--- " + file.string() + " ---\n";
             section.blocks += base::trim_end(*text);
@@ -100,8 +99,8 @@ std::string prompt_section(const std::filesystem::path& folder, std::vector<List
                            std::string_view language) {
     if (files.empty()) return "";
     Section section;
-    section.needs_tools = files.size() > most_named;
-    if (files.size() > most_named) files.resize(most_named);
+    section.needs_tools = files.size() > max_names;
+    if (files.size() > max_names) files.resize(max_names);
     const bool has_more = section.needs_tools;
     std::vector<std::string> names;
     for (const ListedFile& file : files)

@@ -6,9 +6,9 @@
 #include <set>
 
 #include "attachments/documents/documents.h"
+#include "attachments/file_names.h"
+#include "attachments/file_types.h"
 #include "attachments/folder_scan.h"
-#include "attachments/kinds.h"
-#include "attachments/names.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -19,26 +19,26 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_sources = 20;
+constexpr std::size_t max_sources = 20;
 constexpr const char* cannot_store = "Cannot store attachments";
 
 // Whether the name is taken, even if only by a dangling symlink.
-bool is_there(const fs::path& path) {
+bool is_name_taken(const fs::path& path) {
     std::error_code error;
     return fs::exists(fs::symlink_status(path, error));
 }
 
-fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
-    if (number == 1 && !is_there(folder / name)) return folder / name;
-    constexpr std::size_t most_name_bytes = 255;
-    constexpr std::size_t most_ending_bytes = 240;  // "1. A whole sentence" has a long extension
+fs::path find_free_path(const fs::path& folder, const fs::path& name, int number) {
+    if (number == 1 && !is_name_taken(folder / name)) return folder / name;
+    constexpr std::size_t max_name_bytes = 255;
+    constexpr std::size_t max_extension_bytes = 240;  // "1. A whole sentence" has a long extension
     const std::string stem = name.stem().empty() ? "file" : name.stem().string();
     for (number = std::max(number, 2);; ++number) {
         const std::string end =
-            fmt::format(" ({}){}", number, base::first_bytes(name.extension().native(), most_ending_bytes));
-        const std::size_t left = most_name_bytes - std::min(end.size(), most_name_bytes);
-        const fs::path path = folder / std::string{base::first_bytes(stem, left)}.append(end);
-        if (!is_there(path)) return path;
+            fmt::format(" ({}){}", number, base::first_bytes(name.extension().native(), max_extension_bytes));
+        const std::size_t max_stem_bytes = max_name_bytes - std::min(end.size(), max_name_bytes);
+        const fs::path path = folder / std::string{base::first_bytes(stem, max_stem_bytes)}.append(end);
+        if (!is_name_taken(path)) return path;
     }
 }
 
@@ -48,7 +48,7 @@ class Batch {
   public:
     explicit Batch(const fs::path& staging) {
         base::make_private_folder(staging);
-        remove_left_behind(staging);
+        remove_leftovers(staging);
         std::string pattern = staging / "batch-XXXXXX";
         if (!::mkdtemp(pattern.data())) throw Failure{cannot_store};
         folder_ = pattern;
@@ -61,19 +61,19 @@ class Batch {
 
     // Returns an empty folder for the next item, so that equal names meet only in the conversation's folder.
     fs::path next() {
-        const fs::path place = folder_ / std::to_string(count_++);
-        base::make_private_folder(place);
-        return place;
+        const fs::path destination = folder_ / std::to_string(count_++);
+        base::make_private_folder(destination);
+        return destination;
     }
 
   private:
     // Removes the batches of killed processes, once per process. Only one process at a time has the profile
     // open.
-    static void remove_left_behind(const fs::path& staging) {
+    static void remove_leftovers(const fs::path& staging) {
         static std::mutex mutex;
-        static std::set<fs::path> swept;
-        const std::lock_guard held{mutex};
-        if (!swept.insert(staging).second) return;
+        static std::set<fs::path> cleaned;
+        const std::lock_guard lock{mutex};
+        if (!cleaned.insert(staging).second) return;
         for (const fs::path& entry : base::entries_of(staging)) {
             std::error_code ignored;
             if (entry.filename().native().starts_with("batch-")) fs::remove_all(entry, ignored);
@@ -100,12 +100,12 @@ class OpenDatabases {
 
 // Runs `work`, which copies `bytes` bytes. Its failure names the file, unless the disk is full.
 template <class Work>
-void copy(const std::string& name, const fs::path& place, std::uint64_t bytes, Work&& work) {
+void copy(const std::string& name, const fs::path& destination, std::uint64_t bytes, Work&& work) {
     try {
         work();
     } catch (const std::exception&) {
         std::error_code error;
-        const fs::space_info disk = fs::space(place, error);
+        const fs::space_info disk = fs::space(destination, error);
         throw Failure{!error && disk.available < bytes ? cannot_store : fmt::format("Cannot copy {}", name)};
     }
 }
@@ -117,19 +117,19 @@ void copy_folder(const fs::path& source, const fs::path& target, const OpenDatab
         for (const fs::path& file : scan.files) {
             if (databases.contain(source / file)) continue;
             fs::path folder = target;
-            for (const fs::path& step : file.parent_path())
-                folder /= clean_name(step.native());
+            for (const fs::path& part : file.parent_path())
+                folder /= sanitize_file_name(part.native());
             base::make_private_folder(folder);
-            base::copy_file(source / file, free_path(folder, clean_name(file.filename().native())),
-                            largest_file);
+            base::copy_file(source / file, free_path(folder, sanitize_file_name(file.filename().native())),
+                            max_file_bytes);
         }
     });
 }
 
 // Returns a free path for this name. A name that listings omit gets a number, otherwise agents would never
 // see the attachment.
-fs::path place_for(const fs::path& folder, const fs::path& name) {
-    return free_from(folder, name, is_unlisted(name.native()) ? 2 : 1);
+fs::path free_listed_path(const fs::path& folder, const fs::path& name) {
+    return find_free_path(folder, name, is_unlisted(name.native()) ? 2 : 1);
 }
 
 // Unpacks a ZIP file and renames the top-level entries that listings omit. File managers pack the folder
@@ -139,35 +139,35 @@ void unpack(const fs::path& archive, const fs::path& folder) {
     for (const fs::path& entry : base::entries_of(folder)) {
         if (!is_unlisted(entry.filename().native())) continue;
         std::error_code error;
-        fs::rename(entry, place_for(folder, entry.filename()), error);
+        fs::rename(entry, free_listed_path(folder, entry.filename()), error);
         if (error) throw Failure{"Cannot unpack the ZIP file"};
     }
 }
 
-// Copies or unpacks one item into the empty folder `place`.
-StoredAttachment stage(const fs::path& source, const fs::path& place, const OpenDatabases& databases) {
+// Copies or unpacks one item into the empty folder `destination`.
+StoredAttachment stage(const fs::path& source, const fs::path& destination, const OpenDatabases& databases) {
     const fs::path path =
-        base::or_say("An attached file no longer exists", [&] { return fs::canonical(source); });
+        base::or_fail("An attached file no longer exists", [&] { return fs::canonical(source); });
     const fs::file_status status =
-        base::or_say("Cannot read an attached file", [&] { return fs::status(path); });
+        base::or_fail("Cannot read an attached file", [&] { return fs::status(path); });
     const std::string name = path.filename();
     if (name.empty() || !base::is_utf8(name)) throw Failure{"Cannot read an attached file name"};
-    const fs::path target = place / clean_name(name);
+    const fs::path target = destination / sanitize_file_name(name);
     if (fs::is_directory(status)) {
         copy_folder(path, target, databases);
         return {true, name, target};
     }
     if (!fs::is_regular_file(status) || databases.contain(path))
         throw Failure{"Cannot read an attached file"};
-    const auto size = base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); });
-    if (size > largest_file) throw Failure{fmt::format("{} is larger than 200 MB", name)};
+    const auto size = base::or_fail("Cannot read an attached file", [&] { return fs::file_size(path); });
+    if (size > max_file_bytes) throw Failure{fmt::format("{} is larger than 200 MB", name)};
     if (extension_of(path) == "zip") {
         const fs::path stem = target.stem();  // ".." for "...zip"
-        const fs::path folder = place / (stem == "." || stem == ".." ? "archive" : stem);
+        const fs::path folder = destination / (stem == "." || stem == ".." ? "archive" : stem);
         unpack(path, folder);
         return {false, name, folder};
     }
-    copy(name, place, size, [&] { base::copy_file(path, target, largest_file); });
+    copy(name, destination, size, [&] { base::copy_file(path, target, max_file_bytes); });
     return {false, name, target};
 }
 
@@ -194,19 +194,19 @@ Json to_json(const StoredAttachment& attachment) {
 
 std::vector<StoredAttachment> store_attachments(const fs::path& profile, const fs::path& folder,
                                                 const std::vector<fs::path>& sources) {
-    if (sources.size() > most_sources) throw Failure{"Attach at most 20 files"};
-    Batch batch = base::or_say(cannot_store, [&] { return Batch{profile / "attachments" / "staging"}; });
+    if (sources.size() > max_sources) throw Failure{"Attach at most 20 files"};
+    Batch batch = base::or_fail(cannot_store, [&] { return Batch{profile / "attachments" / "staging"}; });
     const OpenDatabases databases{profile};
     std::vector<StoredAttachment> stored;
     for (const fs::path& source : sources)
-        stored.push_back(stage(source, base::or_say(cannot_store, [&] { return batch.next(); }), databases));
+        stored.push_back(stage(source, base::or_fail(cannot_store, [&] { return batch.next(); }), databases));
     // Records are synced immediately, so the files that they name have to be on the disk first. Syncing the
     // whole disk is faster for thousands of files, but also waits for everything that other programs wrote.
     for (const StoredAttachment& item : stored) {
         if (fs::is_directory(item.path))
             base::sync_disk_of(item.path);
         else
-            base::or_say(cannot_store, [&] { base::sync_file(item.path); });
+            base::or_fail(cannot_store, [&] { base::sync_file(item.path); });
     }
     move_all(stored, folder);
     base::sync_folder(folder);
@@ -222,13 +222,13 @@ void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept {
 
 fs::path move_into(const fs::path& folder, const fs::path& item) {
     static std::mutex mutex;  // held while a free name is found and taken
-    const std::lock_guard held{mutex};
-    base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
-    const fs::path place = place_for(folder, item.filename());
+    const std::lock_guard lock{mutex};
+    base::or_fail(cannot_store, [&] { base::make_private_folder(folder); });
+    const fs::path destination = free_listed_path(folder, item.filename());
     std::error_code error;
-    fs::rename(item, place, error);
+    fs::rename(item, destination, error);
     if (error) throw Failure{cannot_store};
-    return place;
+    return destination;
 }
 
 fs::path conversation_folder(const fs::path& profile, std::string_view conversation) {
@@ -238,7 +238,7 @@ fs::path conversation_folder(const fs::path& profile, std::string_view conversat
 }
 
 fs::path free_path(const fs::path& folder, const fs::path& name) {
-    return free_from(folder, name, 1);
+    return find_free_path(folder, name, 1);
 }
 
 }  // namespace attachments

@@ -5,7 +5,7 @@
 #include <unicode/ucnv.h>
 
 #include "attachments/documents/documents.h"
-#include "attachments/kinds.h"
+#include "attachments/file_types.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -17,9 +17,9 @@ namespace attachments {
 
 namespace {
 
-constexpr std::size_t encoding_mark = 3;
+constexpr std::size_t byte_order_mark_size = 3;
 
-std::size_t bytes_of(std::size_t characters) {
+std::size_t max_utf8_bytes(std::size_t characters) {
     return 4 * characters;  // at most
 }
 
@@ -57,20 +57,22 @@ std::string from_windows_1250(std::string_view bytes) {
 
 }  // namespace
 
-std::string extract_text(const std::filesystem::path& path, std::size_t wanted,
+std::string extract_text(const std::filesystem::path& path, std::size_t character_limit,
                          const std::filesystem::path& name, std::string_view language) {
     const std::string extension = extension_of(name.empty() ? path : name);
-    if (is_spreadsheet(extension)) return extract_spreadsheet_text(path, wanted);
+    if (is_spreadsheet(extension)) return extract_spreadsheet_text(path, character_limit);
     if (extension == "pdf" || extension == "docx" || extension == "htm" || extension == "html")
-        return extract_document_text(path, wanted, name, Encoding::any, language, PdfOrder::on_page);
-    return decode_text(base::or_say("File not found",
-                                    [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }),
-                       language);
+        return extract_document_text(path, character_limit, name, Encoding::any, language, PdfOrder::on_page);
+    return decode_text(
+        base::or_fail(
+            "File not found",
+            [&] { return base::read_file(path, max_utf8_bytes(character_limit) + byte_order_mark_size); }),
+        language);
 }
 
-std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted) {
-    return base::or_say("This spreadsheet cannot be opened",
-                        [&] { return documents().spreadsheet_text(path, bytes_of(wanted)); });
+std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t character_limit) {
+    return base::or_fail("This spreadsheet cannot be opened",
+                         [&] { return documents().spreadsheet_text(path, max_utf8_bytes(character_limit)); });
 }
 
 std::string decode_text(std::string bytes, std::string_view language) {
@@ -84,8 +86,8 @@ std::string decode_text(std::string bytes, std::string_view language) {
     return is_western(language) ? net::decode_text(all, "windows-1252") : from_windows_1250(all);
 }
 
-std::string language_of_texts(std::string_view window) {
-    if (window != "en") return std::string{window};
+std::string legacy_text_language(std::string_view interface_language) {
+    if (interface_language != "en") return std::string{interface_language};
     for (const char* const name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
         if (const auto locale = platform::environment(name))
             return locale->substr(0, locale->find_first_of("_.@"));

@@ -26,7 +26,7 @@ struct LastTasks {
     std::set<std::string, std::less<>> interrupted;  // cut off by the end of the app
 };
 
-bool names_weekday(const Json& days, int weekday);
+bool includes_weekday(const Json& days, int weekday);
 std::vector<int> times_of_day(const Json& schedule);  // sorted, in minutes since midnight
 bool has_ended(const Json& schedule, std::int64_t now);
 
@@ -36,10 +36,10 @@ std::optional<std::string> current_slot(const Json& schedule, const Moment& mome
 
 // Schedule member with the date of a retry that is recorded in `retryDate` but has no task yet. If the app
 // ends before the task exists, the retry is still due.
-inline constexpr const char* retry_is_due = "retryIsDue";
+inline constexpr const char* pending_retry_date = "retryIsDue";
 
 // Schedule member with the last failure that the user was notified of, and its date.
-inline constexpr const char* told_failure = "toldFailure";
+inline constexpr const char* reported_failure = "toldFailure";
 
 bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks);
 
@@ -49,6 +49,6 @@ bool was_interrupted(const Json& schedule, const Moment& moment, const LastTasks
 bool is_workflow_due(const Json& workflow, const Moment& moment);
 
 // Records a start in the schedule. Failed starts count too, so that they aren't repeated with every pass.
-void count_start(Json& schedule, const Moment& moment);
+void record_start(Json& schedule, const Moment& moment);
 
 }  // namespace automation

@@ -1,11 +1,11 @@
 #include "automation/proposals.h"
 
-#include "agents/tools_of_a_run.h"
+#include "agents/run_tools.h"
 #include "automation/schedule.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/time.h"
-#include "knowledge/news/addresses.h"
+#include "knowledge/news/schedule_urls.h"
 #include "store/records.h"
 
 namespace automation {
@@ -17,9 +17,9 @@ using store::Record;
 using store::Table;
 
 constexpr std::string_view prefix = "schedule-proposal:";
-constexpr std::int64_t kept_seconds = 14 * 86'400;
+constexpr std::int64_t max_age_seconds = 14 * 86'400;
 
-void copy(Json& to, const Json& from, std::initializer_list<const char*> members) {
+void copy_members(Json& to, const Json& from, std::initializer_list<const char*> members) {
     for (const char* const member : members)
         to[member] = base::member(from, member);
 }
@@ -33,11 +33,11 @@ Json schedule_from(const Json& proposal) {
                   {"enabled", true},
                   {"autoApprove", true},
                   {"watch", is_watch}};
-    copy(schedule, proposal, {"name", "agentId", "prompt", "time", "days"});
+    copy_members(schedule, proposal, {"name", "agentId", "prompt", "time", "days"});
     if (is_watch) {
-        copy(schedule, proposal, {"until", "everyMinutes", "watchUrls"});
+        copy_members(schedule, proposal, {"until", "everyMinutes", "watchUrls"});
     } else {
-        copy(schedule, proposal, {"moreTimes"});
+        copy_members(schedule, proposal, {"moreTimes"});
     }
     const Json& end = base::member(proposal, "endAt");
     if (end.is_number_integer() && end >= 0) schedule["endAt"] = end;
@@ -47,8 +47,8 @@ Json schedule_from(const Json& proposal) {
 // Returns the account of the current run if the agent has no account of its own. Otherwise returns an empty
 // string, and the schedule uses the agent's account.
 Json account_for(const Json& task, const Json& agent) {
-    const std::string_view own = base::text(agent, "accountId");
-    return own.empty() || own == "auto" ? base::member(task, "accountId") : Json("");
+    const std::string_view own_account = base::text(agent, "accountId");
+    return own_account.empty() || own_account == "auto" ? base::member(task, "accountId") : Json("");
 }
 
 Json proposal_from(const agents::EndedRun& run, const Json& agent, const Json& request) {
@@ -62,68 +62,70 @@ Json proposal_from(const agents::EndedRun& run, const Json& agent, const Json& r
                   {"runId", base::member(task, "id")},
                   {"taskId", base::member(task, "id")},
                   {"prompt", base::member(request, "task")},
-                  {"watch", base::is_text(request, "kind", "watch")},
+                  {"watch", base::text_equals(request, "kind", "watch")},
                   {"at", base::now_seconds()}};
-    copy(proposal, request, {"name", "time", "days"});
+    copy_members(proposal, request, {"name", "time", "days"});
     const Json& end = base::member(request, "endAt");
     if (end.is_number_integer() && end >= 0) proposal["endAt"] = end;
     if (base::flag(proposal, "watch")) {
-        copy(proposal, request, {"until", "everyMinutes"});
+        copy_members(proposal, request, {"until", "everyMinutes"});
         proposal["watchUrls"] = base::member(request, "urls");
-        news::complete_addresses(proposal);
+        news::complete_urls(proposal);
     } else {
-        copy(proposal, request, {"moreTimes"});
+        copy_members(proposal, request, {"moreTimes"});
     }
     return proposal;
 }
 
-void forget_old_proposals(Connection& db) {
+void delete_old_proposals(Connection& db) {
     for (const Record& proposal : store::find_records(db, Table::settings, {.id_prefix = prefix})) {
-        if (base::integer(*proposal, "at") < base::now_seconds() - kept_seconds)
+        if (base::integer(*proposal, "at") < base::now_seconds() - max_age_seconds)
             store::delete_record(db, Table::settings, base::text(*proposal, "id"));
     }
 }
 
-std::string keep(agents::EndedRun& run, const Json& request) {
-    const Record agent = store::load_needed(run.db, Table::agents, run.agent());
+std::string save_proposal(agents::EndedRun& run, const Json& request) {
+    const Record agent = store::load_record_strict(run.db, Table::agents, run.agent());
     if (!agent) throw Failure{"The agent no longer exists"};
     const Json proposal = proposal_from(run, *agent, request);
     check_schedule(run.db, schedule_from(proposal));
-    forget_old_proposals(run.db);
+    delete_old_proposals(run.db);
     store::save_record(run.db, Table::settings, proposal);
     return std::string{base::text(proposal, "id")};
 }
 
-Json load_open(Connection& db, const Json& payload) {
+Json load_pending(Connection& db, const Json& payload) {
     const std::string_view id = base::text(payload, "id");
     if (!id.starts_with(prefix)) throw Failure{"Unknown suggestion"};
-    const Record proposal = store::load_needed(db, Table::settings, id);
+    const Record proposal = store::load_record_strict(db, Table::settings, id);
     if (!proposal) throw Failure{"The suggestion no longer exists"};
-    if (!base::is_text(*proposal, "status", "pending")) throw Failure{"This suggestion was already answered"};
+    if (!base::text_equals(*proposal, "status", "pending"))
+        throw Failure{"This suggestion was already answered"};
     return *proposal;
 }
 
-void answer(Connection& db, Json proposal, const char* status) {
+void save_status(Connection& db, Json proposal, const char* status) {
     proposal["status"] = status;
     store::save_record(db, Table::settings, proposal);
 }
 
 }  // namespace
 
-void keep_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& requests) {
-    Json kept = base::array(run.task, "scheduleProposals");
-    for (const Json& noted : requests) {
-        const Json& request = base::member(noted, "request");
+void save_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& requests) {
+    Json saved_ids = base::array(run.task, "scheduleProposals");
+    for (const Json& recorded : requests) {
+        const Json& request = base::member(recorded, "request");
         try {
-            kept.push_back(keep(run, request));
+            saved_ids.push_back(save_proposal(run, request));
         } catch (const Failure& failure) {
-            run.tell("schedule-not-proposed", {std::string{base::text(request, "name")}, failure.what()});
+            run.post_note("schedule-not-proposed",
+                          {std::string{base::text(request, "name")}, failure.what()});
         }
     }
-    if (!kept.empty()) run.changes["scheduleProposals"] = std::move(kept);
+    if (!saved_ids.empty()) run.changes["scheduleProposals"] = std::move(saved_ids);
 }
 
-std::string tell_regular_checks(const providers::AgentRun& agent) {
+std::string schedule_proposals_note(const providers::AgentRun& agent) {
     if (!agents::has_agent_tools(agent.task()) || !base::member(agent.task(), "scheduleId").is_null())
         return {};
     return "\nRegular checks: when the user wants something done or watched regularly (every hour, every "
@@ -132,25 +134,25 @@ std::string tell_regular_checks(const providers::AgentRun& agent) {
 }
 
 Json edit_proposal(Connection& db, const Json& payload) {
-    const Json proposal = load_open(db, payload);
-    answer(db, proposal, "edited");
+    const Json proposal = load_pending(db, payload);
+    save_status(db, proposal, "edited");
     return schedule_from(proposal);
 }
 
 Json confirm_proposal(Connection& db, const Json& payload) {
-    Json proposal = load_open(db, payload);
+    Json proposal = load_pending(db, payload);
     Json schedule = schedule_from(proposal);
     schedule["autoApprove"] = base::flag(payload, "autoApprove");
     store::Savepoint savepoint{db, "confirm_proposal"};
     schedule = save_schedule(db, std::move(schedule), base::flag(payload, "confirmed"));
     proposal["scheduleId"] = schedule["id"];
-    answer(db, std::move(proposal), "confirmed");
+    save_status(db, std::move(proposal), "confirmed");
     savepoint.release();
     return schedule;
 }
 
 Json dismiss_proposal(Connection& db, const Json& payload) {
-    answer(db, load_open(db, payload), "cancelled");
+    save_status(db, load_pending(db, payload), "cancelled");
     return true;
 }
 

@@ -8,8 +8,8 @@
 namespace automation {
 
 // Stores the suggestions that the agent made with propose_schedule (agents/requests.h).
-void keep_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& requests);
-std::string tell_regular_checks(const providers::AgentRun& agent);
+void save_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& requests);
+std::string schedule_proposals_note(const providers::AgentRun& agent);
 
 // The user's answer to a suggestion. Each fails with a message if the suggestion is gone or was already
 // answered.

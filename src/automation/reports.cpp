@@ -31,13 +31,13 @@ using store::Purpose;
 using store::Record;
 using store::Table;
 
-bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string& chat, const Json& agent,
-               const std::string& account) {
-    const Record header = store::load_header_of(db, chat, base::text(agent, "id"));
-    return header && base::is_text(*header, "accountId", account) &&
+bool can_reuse_chat(Connection& db, const accounts::AllRuns& runs, const std::string& chat, const Json& agent,
+                    const std::string& account) {
+    const Record header = store::load_agent_chat_header(db, chat, base::text(agent, "id"));
+    return header && base::text_equals(*header, "accountId", account) &&
            base::text(*store::load_organization(db, chat), "projectId") == store::first_project(agent) &&
            std::ranges::none_of(*runs, [&](const auto& run) {
-               return run->conversation == chat && run->purpose->chat == Purpose::persons;
+               return run->conversation == chat && run->purpose->chat == Purpose::user;
            });
 }
 
@@ -52,7 +52,7 @@ bool says_nothing_new(std::string_view answer) {
 // Posts a message in the agent's own chat that refers to the report.
 void announce_report(store::Workspace& workspace, const Json& task, const Json& schedule) {
     const std::string_view report = base::text(task, "conversationId");
-    const std::string chat = report.empty() ? "" : own_chat(workspace, base::text(task, "agentId"));
+    const std::string chat = report.empty() ? "" : find_user_chat(workspace, base::text(task, "agentId"));
     if (chat.empty() || chat == report) return;
     const std::string_view name = base::text(schedule, "name");
     const int minute = moment_at(base::now_seconds()).minute;
@@ -69,7 +69,8 @@ void announce_report(store::Workspace& workspace, const Json& task, const Json& 
 std::string report_chat(Connection& db, const accounts::AllRuns& runs, const Json& schedule,
                         const Json& agent, const std::string& account) {
     const std::string last{base::text(schedule, "conversationId")};
-    return can_go_on(db, runs, last, agent, account) ? last : new_report_chat(db, schedule, agent, account);
+    return can_reuse_chat(db, runs, last, agent, account) ? last
+                                                          : new_report_chat(db, schedule, agent, account);
 }
 
 std::string new_report_chat(Connection& db, const Json& schedule, const Json& agent,
@@ -94,50 +95,50 @@ std::vector<std::string> report_chats(store::Workspace& workspace) {
     }
     chats.erase("");
     for (const auto& run : *runs) {
-        if (run->purpose->chat != Purpose::persons) continue;
+        if (run->purpose->chat != Purpose::user) continue;
         if (const auto chat = chats.find(run->conversation); chat != chats.end()) chats.erase(chat);
     }
     return {chats.begin(), chats.end()};
 }
 
-std::string own_chat(store::Workspace& workspace, std::string_view agent) {
+std::string find_user_chat(store::Workspace& workspace, std::string_view agent) {
     const std::vector<std::string> reports = report_chats(workspace);
     const accounts::AllRuns runs = accounts::run_figures(workspace);
-    const auto is_apart = [&](const std::string& chat) {
+    const auto is_reserved = [&](const std::string& chat) {
         return std::ranges::count(reports, chat) > 0 || std::ranges::any_of(*runs, [&](const auto& run) {
                    return run->conversation == chat && run->purpose->chat == Purpose::colleagues;
                });
     };
     const store::Search search{.agent = std::string{agent}, .kind = "native"};
-    const store::Found found = store::find_conversations(*workspace.lock(), search);
+    const store::SearchResults found = store::find_conversations(*workspace.lock(), search);
     const Json list = store::list_conversations(found, search);
     for (const Json& item : base::array(list, "items")) {
         const std::string id{base::text(item, "id")};
-        if (!id.empty() && !is_apart(id)) return id;
+        if (!id.empty() && !is_reserved(id)) return id;
     }
     return {};
 }
 
-bool is_told_today(store::Profile& profile, std::string_view id, std::string_view failure) {
+bool was_reported_today(store::Profile& profile, std::string_view id, std::string_view failure) {
     const auto db = profile.workspace.lock();
     const Record stored = store::load_record(*db, Table::settings, id);
-    const Json told{{"failure", failure}, {"date", moment_at(base::now_seconds()).date}};
-    if (!stored || base::member(*stored, told_failure) == told) return stored != nullptr;
-    if (profile.desktop.is_in_use()) return false;  // no notification appears then
+    const Json reported{{"failure", failure}, {"date", moment_at(base::now_seconds()).date}};
+    if (!stored || base::member(*stored, reported_failure) == reported) return stored != nullptr;
+    if (profile.desktop.is_app_focused()) return false;  // no notification appears then
     Json schedule = *stored;
-    schedule[told_failure] = told;
+    schedule[reported_failure] = reported;
     store::save_record(*db, Table::settings, schedule);
     return false;
 }
 
-void note_report(runs::Finished& finished) {
+void record_report(runs::FinishedRun& finished) {
     Json& task = finished.task;
     const std::string_view id = base::text(task, "scheduleId");
     if (id.empty()) return;
-    if (base::is_text(task, "status", "failed"))
-        finished.is_told = is_told_today(finished.profile, id, base::text(task, "failureKind"));
-    if (!base::is_text(task, "status", "completed")) return;
-    news::note_told(*finished.profile.workspace.lock(), id, task);
+    if (base::text_equals(task, "status", "failed"))
+        finished.is_user_notified = was_reported_today(finished.profile, id, base::text(task, "failureKind"));
+    if (!base::text_equals(task, "status", "completed")) return;
+    news::mark_changes_reported(*finished.profile.workspace.lock(), id, task);
     if (runs::next_request(task)) return;  // the report is not complete yet
     Json schedule;
     {
@@ -157,7 +158,7 @@ void note_report(runs::Finished& finished) {
             schedule["lastTaskId"] = task["id"];
         schedule["lastResult"] = base::flag(task, "quiet") ? "quiet" : "reported";
         schedule["lastFinishedAt"] = base::now_seconds();
-        schedule[told_failure] = nullptr;
+        schedule[reported_failure] = nullptr;
         store::save_record(*db, Table::settings, schedule);
     }
     if (!base::flag(task, "quiet")) announce_report(finished.profile.workspace, task, schedule);

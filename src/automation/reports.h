@@ -22,15 +22,15 @@ std::vector<std::string> report_chats(store::Workspace& workspace);
 
 // Returns the agent's newest chat that is neither for reports nor for messages from colleagues, empty if
 // there is none.
-std::string own_chat(store::Workspace& workspace, std::string_view agent);
+std::string find_user_chat(store::Workspace& workspace, std::string_view agent);
 
-// Whether the user was already notified of this failure today. If not, records it as told, unless the app is
-// in use and shows no notifications. Without this, a lasting problem such as a used-up account would be
+// Whether the user was already notified of this failure today. If not, records that they were, unless the app
+// is in use and shows no notifications. Without this, a lasting problem such as a used-up account would be
 // reported at every check.
-bool is_told_today(store::Profile& profile, std::string_view schedule, std::string_view failure);
+bool was_reported_today(store::Profile& profile, std::string_view schedule, std::string_view failure);
 
 // Updates the schedule after one of its tasks has finished. Announces the report in the agent's own chat,
 // unless a regular check found nothing new.
-void note_report(runs::Finished& finished);
+void record_report(runs::FinishedRun& finished);
 
 }  // namespace automation

@@ -12,7 +12,7 @@ Json rights_of(const Json& agent) {
     std::ranges::sort(commands);
     std::vector<std::string> plugins;
     for (const Json& plugin : base::array(agent, "plugins"))
-        plugins.push_back(base::write_json(plugin));
+        plugins.push_back(base::serialize_json(plugin));
     std::ranges::sort(plugins);
     return {{"allowedCommands", commands},
             {"isolated", base::flag(agent, "isolated")},
@@ -22,7 +22,7 @@ Json rights_of(const Json& agent) {
             {"project", store::first_project(agent)}};
 }
 
-bool are_accepted(const Json& accepted, const Json& agent) {
+bool are_rights_accepted(const Json& accepted, const Json& agent) {
     if (accepted.is_object()) return accepted == rights_of(agent);
     return !store::may_change_files(store::rights_of_agent(agent));
 }

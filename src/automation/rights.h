@@ -10,6 +10,6 @@ Json rights_of(const Json& agent);
 
 // Whether work may start with the agent's current rights. If none were accepted, only an agent that can't
 // change files may start.
-bool are_accepted(const Json& accepted, const Json& agent);
+bool are_rights_accepted(const Json& accepted, const Json& agent);
 
 }  // namespace automation

@@ -13,7 +13,7 @@
 #include "base/time.h"
 #include "net/online.h"
 #include "runs/notification.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -24,7 +24,7 @@ using store::Table;
 
 namespace {
 
-const Json place_of_schedules = {{"screen", "library"}};
+const Json schedules_route = {{"screen", "library"}};
 
 std::vector<Record> find_due(store::Connection& db, const Moment& moment, bool is_online) {
     std::vector<Record> schedules = store::find_records(db, Table::settings, {.id_prefix = schedule_prefix});
@@ -46,8 +46,8 @@ struct Runner::Pass {
 
 Runner::~Runner() {
     stop_.request_stop();
-    const std::lock_guard held{mutex_};
-    under_way_.clear();  // waits for the threads
+    const std::lock_guard lock{mutex_};
+    running_starts_.clear();  // waits for the threads
 }
 
 void Runner::run(const std::stop_token& stop) {
@@ -55,7 +55,7 @@ void Runner::run(const std::stop_token& stop) {
         net::wait_for_network(stop);  // it takes some seconds after standby, and agents need it
         if (stop.stop_requested()) return;
         try {
-            look();
+            run_pass();
         } catch (const std::exception&) {
             // Ignored: the next pass finds the same work due.
         }
@@ -63,14 +63,14 @@ void Runner::run(const std::stop_token& stop) {
 }
 
 // Runs a pass without waiting for the work that it starts.
-void Runner::look() {
+void Runner::run_pass() {
     std::optional<Pass> pass = begin_pass(moment_at(base::now_seconds()));
-    const std::lock_guard held{mutex_};
-    std::erase_if(under_way_, [](const std::future<void>& work) {
+    const std::lock_guard lock{mutex_};
+    std::erase_if(running_starts_, [](const std::future<void>& work) {
         return work.wait_for(std::chrono::seconds{0}) == std::future_status::ready;
     });
     if (!pass || (pass->schedules.empty() && !pass->workflows)) return;
-    under_way_.push_back(std::async(
+    running_starts_.push_back(std::async(
         std::launch::async, [this, begun = std::move(*pass)]() mutable { finish_pass(std::move(begun)); }));
 }
 
@@ -84,20 +84,21 @@ Json Runner::start_now(std::string_view id) {
     const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
     {
         const auto db = profile_.workspace.lock();
-        const Record schedule = is_schedule_id(id) ? store::load_needed(*db, Table::settings, id) : nullptr;
+        const Record schedule =
+            is_schedule_id(id) ? store::load_record_strict(*db, Table::settings, id) : nullptr;
         if (!schedule) throw Failure{"Schedule not found"};
-        start = note_start(*db, runs, *schedule, moment_at(base::now_seconds()), Occasion::wish);
+        start = begin_start(*db, runs, *schedule, moment_at(base::now_seconds()), StartTrigger::user_request);
     }
-    const Json task = start ? carry_out(std::move(*start)) : Json();
+    const Json task = start ? execute(std::move(*start)) : Json();
     if (task.is_null()) throw Failure{"The schedule changed or is already starting; try again"};
     return task;
 }
 
 std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
-    const std::unique_lock permit{looking_, std::try_to_lock};
-    if (!permit) return std::nullopt;
+    const std::unique_lock pass_lock{pass_mutex_, std::try_to_lock};
+    if (!pass_lock) return std::nullopt;
     Pass pass;
-    const bool has_ended_some = switch_off_ended(moment);
+    const bool has_disabled_schedules = disable_ended_schedules(moment);
     try {
         // Resolving the proxy's name can take long, so the workspace isn't locked.
         const bool is_online = is_online_();
@@ -106,11 +107,11 @@ std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
     } catch (const std::exception&) {
         if (pass.schedules.empty()) throw;  // otherwise the starts so far continue
     }
-    if (has_ended_some || !pass.schedules.empty()) tell_pages();
+    if (has_disabled_schedules || !pass.schedules.empty()) notify_pages();
     return pass;
 }
 
-bool Runner::switch_off_ended(const Moment& moment) {
+bool Runner::disable_ended_schedules(const Moment& moment) {
     std::vector<std::string> names;
     std::string language;
     {
@@ -128,7 +129,7 @@ bool Runner::switch_off_ended(const Moment& moment) {
     }
     for (const std::string& name : names) {
         runs::notify(profile_, base::localize_text(language, "plan-ended", {name}),
-                     base::localize_text(language, "plan-ended-body"), place_of_schedules);
+                     base::localize_text(language, "plan-ended-body"), schedules_route);
     }
     return !names.empty();
 }
@@ -140,12 +141,12 @@ void Runner::start_schedules(Pass& pass, const Moment& moment, bool is_online) {
     for (const Record& schedule : due) {
         try {
             const auto db = profile_.workspace.lock();
-            if (auto start = note_start(*db, runs, *schedule, moment, Occasion::due)) {
+            if (auto start = begin_start(*db, runs, *schedule, moment, StartTrigger::due)) {
                 pass.schedules.emplace_back(std::move(*start));
-                is_disk_told_ = false;
+                is_disk_error_reported_ = false;
             }
         } catch (const std::exception& failure) {
-            pass.schedules.emplace_back(not_started(base::member(*schedule, "id"), failure));
+            pass.schedules.emplace_back(report_failed_start(base::member(*schedule, "id"), failure));
         }
     }
 }
@@ -158,13 +159,13 @@ bool Runner::start_workflows(const Moment& moment, bool is_online) {
             const Json run = start_due_workflow(*profile_.workspace.lock(), profile_.folder, id, moment);
             if (run.is_null()) continue;
             has_started = true;
-            tell_if_it_waits(profile_, run);
+            notify_if_waiting(profile_, run);
         } catch (const std::exception& failure) {
-            tell_failure("workflow-stopped", id, failure, place_of_workflows);
+            notify_failure("workflow-stopped", id, failure, workflows_route);
         }
     }
     if (has_started) {
-        is_disk_told_ = false;
+        is_disk_error_reported_ = false;
         queue_.start_next();
     }
     return has_started;
@@ -172,16 +173,16 @@ bool Runner::start_workflows(const Moment& moment, bool is_online) {
 
 Json Runner::finish_pass(Pass pass) {
     std::vector<std::future<Json>> outcomes;
-    for (auto& begun : pass.schedules) {
-        outcomes.push_back(std::async(std::launch::async, [this, &begun]() -> Json {
-            if (Json* const failed = std::get_if<Json>(&begun)) return *failed;
-            Start& start = std::get<Start>(begun);
+    for (auto& started : pass.schedules) {
+        outcomes.push_back(std::async(std::launch::async, [this, &started]() -> Json {
+            if (Json* const failed = std::get_if<Json>(&started)) return *failed;
+            Start& start = std::get<Start>(started);
             const Json id = base::member(start.schedule, "id");
             try {
-                const Json task = carry_out(std::move(start));
+                const Json task = execute(std::move(start));
                 return task.is_null() ? Json() : Json{{"id", id}, {"taskId", base::member(task, "id")}};
             } catch (const std::exception& failure) {
-                return not_started(id, failure);
+                return report_failed_start(id, failure);
             }
         }));
     }
@@ -195,28 +196,29 @@ Json Runner::finish_pass(Pass pass) {
     return fired;
 }
 
-Json Runner::carry_out(Start start) {
-    Json task = carry_out_start(profile_, std::move(start), stop_.get_token());
-    if (task.is_null()) tell_pages();
-    if (base::is_text(task, "status", "waiting-approval")) runs::announce_question(profile_, task);
-    if (base::is_text(task, "status", "queued")) queue_.start_next();
+Json Runner::execute(Start start) {
+    Json task = complete_start(profile_, std::move(start), stop_.get_token());
+    if (task.is_null()) notify_pages();
+    if (base::text_equals(task, "status", "waiting-approval"))
+        runs::announce_approval_request(profile_, task);
+    if (base::text_equals(task, "status", "queued")) queue_.start_next();
     return task;
 }
 
-Json Runner::not_started(const Json& id, const std::exception& failure) {
-    tell_failure("plan-not-started", id.get_ref<const std::string&>(), failure, place_of_schedules);
+Json Runner::report_failed_start(const Json& id, const std::exception& failure) {
+    notify_failure("plan-not-started", id.get_ref<const std::string&>(), failure, schedules_route);
     return {{"id", id}, {"error", failure.what()}};
 }
 
-void Runner::tell_failure(const char* title, std::string_view record, const std::exception& failure,
-                          Json place) {
+void Runner::notify_failure(const char* title, std::string_view record, const std::exception& failure,
+                            Json route) {
     // A start that can't be recorded is due again with every pass, so the user is told of the cause only
     // once.
-    if (store::has_database_refused(failure)) return tell_of_disk();
+    if (store::is_database_error(failure)) return notify_disk_error();
     std::string name;
     std::string language = "en";
     try {
-        if (is_schedule_id(record) && is_told_today(profile_, record, failure.what())) return;
+        if (is_schedule_id(record) && was_reported_today(profile_, record, failure.what())) return;
         const auto db = profile_.workspace.lock();
         language = store::interface_language(*db);
         if (const Record stored = store::load_record(*db, Table::settings, record))
@@ -225,18 +227,18 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
         // The notification works without the name and the language.
     }
     runs::notify(profile_, base::localize_text(language, title, {name}),
-                 runs::told_outside(language, failure.what()), std::move(place));
+                 runs::localized_failure(language, failure.what()), std::move(route));
 }
 
-void Runner::tell_pages() {
+void Runner::notify_pages() {
     profile_.events("quarn:task-progress", {{"status", "schedules-updated"}});
 }
 
-void Runner::tell_of_disk() {
-    if (is_disk_told_.exchange(true)) return;
+void Runner::notify_disk_error() {
+    if (is_disk_error_reported_.exchange(true)) return;
     const std::string language = store::interface_language(*profile_.workspace.lock());
     runs::notify(profile_, base::localize_text(language, "nothing-starts"),
-                 base::localize_text(language, "nothing-starts-body"), place_of_schedules);
+                 base::localize_text(language, "nothing-starts-body"), schedules_route);
 }
 
 }  // namespace automation

@@ -28,30 +28,31 @@ class Runner {
     // Starts the schedule at once, whether it is due or not, and returns the task.
     Json start_now(std::string_view schedule);
 
-    std::stop_token stop() const { return stop_.get_token(); }  // requested when the app ends
+    std::stop_token stop_token() const { return stop_.get_token(); }  // requested when the app ends
 
   private:
     struct Pass;
-    void look();
+    void run_pass();
     std::optional<Pass> begin_pass(const Moment& moment);
     Json finish_pass(Pass pass);
-    bool switch_off_ended(const Moment& moment);
+    bool disable_ended_schedules(const Moment& moment);
     void start_schedules(Pass& pass, const Moment& moment, bool is_online);
     bool start_workflows(const Moment& moment, bool is_online);
-    Json carry_out(Start start);
-    Json not_started(const Json& id, const std::exception& failure);  // also notifies the user
-    void tell_failure(const char* title, std::string_view record, const std::exception& failure, Json place);
-    void tell_of_disk();
-    void tell_pages();  // reports changes of schedules without a new task
+    Json execute(Start start);
+    Json report_failed_start(const Json& id, const std::exception& failure);  // also notifies the user
+    void notify_failure(const char* title, std::string_view record, const std::exception& failure,
+                        Json route);
+    void notify_disk_error();
+    void notify_pages();  // reports changes of schedules without a new task
 
     store::Profile& profile_;
     runs::Queue& queue_;
     bool (*const is_online_)();
-    std::mutex looking_;  // held during a pass
+    std::mutex pass_mutex_;  // held during a pass
     std::stop_source stop_;
     std::mutex mutex_;
-    std::list<std::future<void>> under_way_;
-    std::atomic<bool> is_disk_told_ = false;  // reset when a start can be saved again
+    std::list<std::future<void>> running_starts_;
+    std::atomic<bool> is_disk_error_reported_ = false;  // reset when a start can be saved again
 };
 
 }  // namespace automation

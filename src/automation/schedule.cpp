@@ -8,7 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "knowledge/news/addresses.h"
+#include "knowledge/news/schedule_urls.h"
 #include "knowledge/news/watched_pages.h"
 #include "runs/routing.h"
 #include "store/chats/organization.h"
@@ -22,22 +22,22 @@ namespace {
 using store::Record;
 using store::Table;
 
-constexpr std::size_t longest_id = 119;
+constexpr std::size_t max_id_length = 119;
 
-void require(bool holds, const char* sentence) {
-    if (!holds) throw Failure{sentence};
+void require(bool condition, const char* message) {
+    if (!condition) throw Failure{message};
 }
 
 bool is_time(const Json& value) {
-    return value.is_string() && base::read_clock_time(value.get_ref<const std::string&>());
+    return value.is_string() && base::parse_clock_time(value.get_ref<const std::string&>());
 }
 
-bool is_number_within(const Json& value, std::int64_t least, std::int64_t most) {
-    return value.is_number_integer() && value >= least && value <= most;
+bool is_number_within(const Json& value, std::int64_t minimum, std::int64_t maximum) {
+    return value.is_number_integer() && value >= minimum && value <= maximum;
 }
 
-bool is_text_within(std::string_view text, std::size_t most) {
-    return !base::trim(text).empty() && base::count_characters(text) <= most;
+bool is_text_within(std::string_view text, std::size_t maximum) {
+    return !base::trim(text).empty() && base::count_characters(text) <= maximum;
 }
 
 void check_times(const Json& schedule) {
@@ -53,8 +53,8 @@ void check_times(const Json& schedule) {
             "Choose at least one day");
 }
 
-void check_who(store::Connection& db, const Json& schedule) {
-    const Record agent = store::load_needed(db, Table::agents, base::text(schedule, "agentId"));
+void check_agent(store::Connection& db, const Json& schedule) {
+    const Record agent = store::load_record_strict(db, Table::agents, base::text(schedule, "agentId"));
     if (!agent) throw Failure{"Choose an existing agent"};
     check_account(db, account_of(schedule, *agent));
 }
@@ -72,8 +72,8 @@ void check_watch(const Json& schedule) {
     require(is_number_within(base::member(schedule, "everyMinutes"), 15, 1440),
             "Check every 15 to 1440 minutes");
     require(is_time(base::member(schedule, "until")), "Use an end time like 22:00");
-    require(base::read_clock_time(base::text(schedule, "until")) >
-                base::read_clock_time(base::text(schedule, "time")),
+    require(base::parse_clock_time(base::text(schedule, "until")) >
+                base::parse_clock_time(base::text(schedule, "time")),
             "The end time must be after the start time");
 }
 
@@ -86,7 +86,7 @@ bool only_switches_off(Json schedule, const Record& stored) {
 }
 
 // Copies the members that runs have written from the stored record. The form can't change them.
-void keep_run_state(Json& schedule, const Record& stored) {
+void preserve_run_state(Json& schedule, const Record& stored) {
     for (const char* const member : {"lastDate", "lastTaskId", "conversationId", "earlierChats", "retryDate",
                                      "lastSlot", "lastRunAt", "lastResult", "lastFinishedAt"})
         schedule[member] = stored ? base::member(*stored, member) : Json();
@@ -94,9 +94,9 @@ void keep_run_state(Json& schedule, const Record& stored) {
     // schedule.
     if (stored && !base::text(*stored, "dispatchId").empty()) {
         schedule["lastResult"] = "changed";
-        schedule[retry_is_due] = nullptr;
+        schedule[pending_retry_date] = nullptr;
     }
-    schedule["dispatchId"] = schedule[told_failure] = nullptr;
+    schedule["dispatchId"] = schedule[reported_failure] = nullptr;
 }
 
 }  // namespace
@@ -106,8 +106,8 @@ bool is_schedule_id(std::string_view id) {
 }
 
 std::string account_of(const Json& schedule, const Json& agent) {
-    const std::string_view own = base::text(schedule, "accountId");
-    return std::string{own.empty() ? base::text(agent, "accountId") : own};
+    const std::string_view own_account = base::text(schedule, "accountId");
+    return std::string{own_account.empty() ? base::text(agent, "accountId") : own_account};
 }
 
 void check_account(store::Connection& db, const std::string& account) {
@@ -135,7 +135,7 @@ void check_schedule(store::Connection& db, const Json& schedule) {
             "Give the schedule a name up to 120 characters");
     require(is_text_within(base::text(schedule, "prompt"), 8000), "The task needs 1–8000 characters");
     check_times(schedule);
-    check_who(db, schedule);
+    check_agent(db, schedule);
     news::check_watched_pages(schedule);
     news::check_feeds(schedule);
     check_end(schedule);
@@ -144,22 +144,22 @@ void check_schedule(store::Connection& db, const Json& schedule) {
 
 Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed) {
     const std::string id{base::text(schedule, "id")};
-    require(is_schedule_id(id) && id.size() <= longest_id, "Invalid schedule");
-    news::complete_addresses(schedule);
-    const Record stored = store::load_needed(db, Table::settings, id);
+    require(is_schedule_id(id) && id.size() <= max_id_length, "Invalid schedule");
+    news::complete_urls(schedule);
+    const Record stored = store::load_record_strict(db, Table::settings, id);
     if (!only_switches_off(schedule, stored)) check_schedule(db, schedule);
     require(is_confirmed, "Confirm the schedule, including whether its runs start without asking");
 
     const Record agent = store::load_record(db, Table::agents, base::text(schedule, "agentId"));
-    const bool starts_alone = base::flag(schedule, "autoApprove");
+    const bool starts_automatically = base::flag(schedule, "autoApprove");
     const bool is_on = base::flag(schedule, "enabled", true);
-    keep_run_state(schedule, stored);
+    preserve_run_state(schedule, stored);
     if (base::member(schedule, "endAt").is_null()) schedule.erase("endAt");
     schedule.update({{"kind", "schedule"},
                      {"enabled", is_on},
                      {"ended", !is_on && has_ended(schedule, base::now_seconds())},
-                     {"autoApprove", starts_alone},
-                     {"approvedScope", starts_alone ? rights_of(agent ? *agent : Json()) : Json()},
+                     {"autoApprove", starts_automatically},
+                     {"approvedScope", starts_automatically ? rights_of(agent ? *agent : Json()) : Json()},
                      {"scopeChanged", false},
                      {"watch", base::flag(schedule, "watch")}});
     store::save_record(db, Table::settings, schedule);
@@ -169,20 +169,20 @@ Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed) {
 void delete_schedule(store::Connection& db, const std::string& id) {
     require(is_schedule_id(id), "Invalid schedule");
     store::Savepoint savepoint{db, "delete_schedule"};
-    store::delete_for_person(db, Table::settings, id);
+    store::force_delete_record(db, Table::settings, id);
     news::delete_copies(db, id);
     savepoint.release();
 }
 
-bool is_ready_made(std::string_view prompt) {
+bool is_predefined_task(std::string_view prompt) {
     prompt = base::trim(prompt);
-    const auto reads = [&](std::string_view beginning, std::string_view end) {
+    const auto matches = [&](std::string_view beginning, std::string_view end) {
         return prompt.size() >= beginning.size() + end.size() && prompt.starts_with(beginning) &&
                prompt.ends_with(end);
     };
-    return reads("Prepare my news digest. Write in ",
-                 "keep politics neutral and say plainly when something is uncertain.") ||
-           reads("Prepare my morning briefing in ", "Keep it under 15 bullet points.") ||
+    return matches("Prepare my news digest. Write in ",
+                   "keep politics neutral and say plainly when something is uncertain.") ||
+           matches("Prepare my morning briefing in ", "Keep it under 15 bullet points.") ||
            (prompt.starts_with("Check whether anything needs my attention (for example a failed Vercel "
                                "deployment") &&
             prompt.find("Reply in ") != std::string_view::npos);

@@ -31,6 +31,6 @@ void check_account(store::Connection& db, const std::string& account);
 bool needs_internet(store::Connection& db, const Json& work);
 
 // Whether the text is one of the ready-made tasks that the page offers, in any language.
-bool is_ready_made(std::string_view prompt);
+bool is_predefined_task(std::string_view prompt);
 
 }  // namespace automation

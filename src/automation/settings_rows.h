@@ -9,9 +9,9 @@
 namespace automation {
 
 inline void shorten_member(Json& object, const char* member) {
-    constexpr std::size_t shown = 200;
+    constexpr std::size_t max_length = 200;
     if (base::member(object, member).is_string())
-        object[member] = base::shorten(base::text(object, member), shown);
+        object[member] = base::shorten(base::text(object, member), max_length);
 }
 
 // Removes the outputs of the steps, which their tasks also contain, and shortens the input and the prompts.
@@ -30,11 +30,11 @@ inline void shorten_workflow_run(Json& run) {
 
 // Reduces the copies of watched pages, which are long, to the errors of unavailable pages and the references
 // to the tasks with the last changes.
-inline store::Record short_copies(const store::Record& copies) {
+inline store::Record shorten_page_copies(const store::Record& copies) {
     Json pages = Json::object();
-    for (const auto& [address, copy] : base::member(*copies, "pages").items()) {
+    for (const auto& [url, copy] : base::member(*copies, "pages").items()) {
         const std::string text = copy.is_string() ? copy.get<std::string>() : "";
-        if (text.starts_with("[PAGE NOT AVAILABLE")) pages[address] = text.substr(0, text.find('\n'));
+        if (text.starts_with("[PAGE NOT AVAILABLE")) pages[url] = text.substr(0, text.find('\n'));
     }
     return std::make_shared<const Json>(Json{{"id", base::member(*copies, "id")},
                                              {"kind", "watch-pages"},
@@ -42,57 +42,60 @@ inline store::Record short_copies(const store::Record& copies) {
                                              {"changes", base::member(*copies, "changes")}});
 }
 
-inline void cut_off_workflow(Json& run) {
+inline void mark_workflow_interrupted(Json& run) {
     run["error"] =
         "The app was closed during this step. Look at the results so far before starting the workflow again.";
     run["activeTaskId"] = nullptr;
 }
 
-inline std::int64_t clock_time() {  // local time as if it were UTC
-    return base::Zone{}.local(base::now_seconds()).time_since_epoch().count();
+inline std::int64_t local_seconds() {  // local time as if it were UTC
+    return base::TimeZone{}.local(base::now_seconds()).time_since_epoch().count();
 }
 
 // Marks everything due until now as started, since a restored backup doesn't contain the latest starts.
-inline void count_starts(Json& row) {
-    row["lastSlot"] = base::utc_date_time(clock_time());
+inline void mark_due_as_started(Json& row) {
+    row["lastSlot"] = base::utc_date_time(local_seconds());
 }
 
-inline void count_starts_of_schedule(Json& row) {
-    count_starts(row);
-    row["retryDate"] = base::utc_date(clock_time());
-    row["dispatchId"] = row["dispatchPrevious"] = row[retry_is_due] = nullptr;
+inline void mark_due_schedule_as_started(Json& row) {
+    mark_due_as_started(row);
+    row["retryDate"] = base::utc_date(local_seconds());
+    row["dispatchId"] = row["dispatchPrevious"] = row[pending_retry_date] = nullptr;
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "schedule:",
      .kind = "schedule",
-     .refusal = "Use the schedule workflow",
-     .restored = count_starts_of_schedule,
-     .without_account = store::WithoutAccount::has_none},
+     .write_error = "Use the schedule workflow",
+     .on_restored = mark_due_schedule_as_started,
+     .on_account_deletion = store::OnAccountDeletion::clear_account},
     {.id = "schedule-proposal:",
      .kind = "schedule-proposal",
-     .refusal = "Use the confirmation card in the chat"},
+     .write_error = "Use the confirmation card in the chat"},
     {.id = "watch-pages:",
      .kind = "watch-pages",
-     .refusal = "Watched pages are kept by the app",
-     .kept = short_copies},
-    {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen", .restored = count_starts},
+     .write_error = "Watched pages are kept by the app",
+     .cached = shorten_page_copies},
+    {.id = "workflow:",
+     .kind = "workflow",
+     .write_error = "Use the Workflows screen",
+     .on_restored = mark_due_as_started},
     {.id = "workflow-run:",
      .kind = "workflow-run",
-     .refusal = "Use the Workflows screen",
-     .kept = store::rewritten<shorten_workflow_run>,
-     .interrupted = cut_off_workflow,
-     .restored =
+     .write_error = "Use the Workflows screen",
+     .cached = store::rewrite_row<shorten_workflow_run>,
+     .on_interrupted = mark_workflow_interrupted,
+     .on_restored =
          [](Json& row) {
-             if (!base::is_text(row, "status", "running")) return;
+             if (!base::text_equals(row, "status", "running")) return;
              row["status"] = "interrupted";
-             cut_off_workflow(row);
+             mark_workflow_interrupted(row);
          }},
     {.id = "workflow-rights:",
      .kind = "workflow-rights",
-     .refusal = "Use the Workflows screen",
-     .shown = store::nothing},
-    {.id = "journal:", .refusal = "Use the journal window", .shown = store::nothing},
+     .write_error = "Use the Workflows screen",
+     .shown = store::hide_row},
+    {.id = "journal:", .write_error = "Use the journal window", .shown = store::hide_row},
 };
 
 }  // namespace automation

@@ -12,10 +12,10 @@ namespace automation {
 
 inline constexpr std::string_view workflow_prefix = "workflow:";
 // The page that notifications open.
-inline const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
+inline const Json workflows_route = {{"screen", "library"}, {"tab", "workflows"}};
 
 bool is_approval(const Json& step);
-std::optional<std::string> question_of(const Json& workflow);  // answered by the user at each start
+std::optional<std::string> input_question(const Json& workflow);  // answered by the user at each start
 
 // Fails with the message of the first rule that is violated.
 void check_workflow(store::Connection& db, const Json& workflow);
@@ -25,7 +25,7 @@ void check_workflow(store::Connection& db, const Json& workflow);
 Json save_workflow(store::Connection& db, Json workflow, bool is_confirmed);
 
 // Whether the agent may carry out a step without asking if the workflow has started by itself.
-bool may_take_step(store::Connection& db, std::string_view workflow, const Json& agent);
+bool may_run_step(store::Connection& db, std::string_view workflow, const Json& agent);
 
 // Fails with "Workflow not found".
 store::Record load_workflow(store::Connection& db, std::string_view id);
@@ -35,7 +35,7 @@ Json delete_workflow(store::Connection& db, const std::string& id);
 
 // File format for other workspaces, with the names of agents instead of ids. A workflow that was read isn't
 // saved yet.
-Json write_workflow_file(store::Connection& db, const Json& workflow);
-Json read_workflow_file(store::Connection& db, const Json& document);
+Json export_workflow(store::Connection& db, const Json& workflow);
+Json import_workflow(store::Connection& db, const Json& document);
 
 }  // namespace automation

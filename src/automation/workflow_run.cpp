@@ -37,29 +37,30 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_output = 8000;
-constexpr std::size_t most_note = 2000;
-constexpr std::size_t most_input = 8000;
-constexpr std::size_t most_files = 20;
-constexpr std::size_t kept_runs = 19;  // in addition to the new one
+constexpr std::size_t max_output_length = 8000;
+constexpr std::size_t max_note_length = 2000;
+constexpr std::size_t max_input_length = 8000;
+constexpr std::size_t max_files = 20;
+constexpr std::size_t max_earlier_runs = 19;  // in addition to the new one
 constexpr const char* invalid_run = "Invalid workflow run";
 constexpr const char* start_failure = "lastError";  // workflow member: why the last automatic start failed
 
 runs::Approval approval_of(const Json& run) {
-    return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started", place_of(run) + 1,
-                                  base::array(run, "steps").size(), base::text(run, "name")),
+    return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started",
+                                  current_step_index(run) + 1, base::array(run, "steps").size(),
+                                  base::text(run, "name")),
             .record = {{"permission", "workflow"}, {"workflowRunId", base::member(run, "id")}}};
 }
 
 runs::Request request_of(Connection& db, const Json& run, const Json& step) {
-    const std::size_t number = place_of(run) + 1;
-    const Record agent = store::load_needed(db, Table::agents, base::text(step, "agentId"));
+    const std::size_t number = current_step_index(run) + 1;
+    const Record agent = store::load_record_strict(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("The agent of step {} no longer exists", number)};
     const Json& result = last_result(run);
     const auto files =
         result.is_null() ? base::texts(base::member(run, "input"), "files") : std::vector<std::string>{};
     const runs::Route route =
-        runs::route_account(db, "planning", runs::wished_account(*agent), base::text(*agent, "model"),
+        runs::route_account(db, "planning", runs::preferred_account(*agent), base::text(*agent, "model"),
                             {store::rights_of_agent(*agent), !files.empty()});
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
@@ -71,7 +72,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
             .account = account,
             .agent = std::string{id},
             .model = route.model,
-            .prompt = message_of(db, run, step),
+            .prompt = build_step_message(db, run, step),
             .files = files,
             .chat_prompt = std::string{base::text(step, "prompt")}};
 }
@@ -80,24 +81,25 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
 // current rights.
 Json prepare_task(Connection& db, const fs::path& profile, const Json& run, runs::Request request) {
     const bool is_scheduled = base::flag(run, "scheduled");
-    request.purpose.update({{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}});
+    request.purpose.update(
+        {{"workflowRunId", base::member(run, "id")}, {"workflowStep", current_step_index(run)}});
     if (is_scheduled) request.purpose["workflowByItself"] = true;
     // Set before the run: the request contains the previous result, which may be private, and can be sent
     // again before the task has begun.
-    if (runs::knows_private(db, request.purpose)) request.purpose[store::task::is_private] = true;
+    if (runs::is_answer_private(db, request.purpose)) request.purpose[store::task::is_private] = true;
     request.starts_if_allowed = false;
     const Record agent = store::load_record(db, Table::agents, request.agent);
-    if (!is_scheduled || (agent && may_take_step(db, base::text(run, "workflowId"), *agent))) {
+    if (!is_scheduled || (agent && may_run_step(db, base::text(run, "workflowId"), *agent))) {
         request.approval = approval_of(run);
     } else {
-        request.waits_because =
+        request.waiting_reason =
             "Waiting for your approval: the agent's permissions or project changed since you approved that "
             "this workflow starts by itself. Open the workflow and save it again to start without asking.";
     }
     return runs::prepare(db, profile, request);
 }
 
-void hand_out(Connection& db, const fs::path& profile, Json& run, runs::Request request) {
+void add_task(Connection& db, const fs::path& profile, Json& run, runs::Request request) {
     if (!base::member(run, "taskIds").is_array()) throw Failure{invalid_run};
     const Json task = prepare_task(db, profile, run, std::move(request));
     run["status"] = "running";
@@ -112,53 +114,53 @@ void end_run(Json& run, const char* status) {
 }
 
 // Carries out the current step, or ends the run after the last one.
-void take_step(Connection& db, const fs::path& profile, Json& run) {
+void run_current_step(Connection& db, const fs::path& profile, Json& run) {
     const Json& steps = base::array(run, "steps");
-    if (place_of(run) >= steps.size()) {
+    if (current_step_index(run) >= steps.size()) {
         run["finalOutput"] = base::member(last_result(run), "output");
         end_run(run, "completed");
         return;
     }
-    const Json& step = steps[place_of(run)];
+    const Json& step = steps[current_step_index(run)];
     if (is_approval(step)) {
         run.update({{"status", "waiting"}, {"activeTaskId", nullptr}, {"waitingSince", base::now_seconds()}});
         return;
     }
-    hand_out(db, profile, run, request_of(db, run, step));
+    add_task(db, profile, run, request_of(db, run, step));
 }
 
 // Stores the conversation, the task and the record of the run in one transaction.
-void save_step(Connection& db, const fs::path& profile, Json& run) {
+void run_and_save_step(Connection& db, const fs::path& profile, Json& run) {
     std::optional<store::Savepoint> savepoint;
-    base::or_say("Cannot save the workflow", [&] { savepoint.emplace(db, "workflow_step"); });
-    take_step(db, profile, run);
+    base::or_fail("Cannot save the workflow", [&] { savepoint.emplace(db, "workflow_step"); });
+    run_current_step(db, profile, run);
     store::save_record(db, Table::settings, run);
-    base::or_say("Cannot save the workflow", [&] { savepoint->release(); });
+    base::or_fail("Cannot save the workflow", [&] { savepoint->release(); });
 }
 
 Json read_input(const Json& workflow, const Json& given, bool is_scheduled) {
-    const auto question = question_of(workflow);
+    const auto question = input_question(workflow);
     if (!question) return nullptr;
     const std::string text{base::trim(base::text(given, "text"))};
     std::vector<std::string> files = base::texts(given, "files");
-    files.resize(std::min(files.size(), most_files));
+    files.resize(std::min(files.size(), max_files));
     if (text.empty() && files.empty()) {
         if (is_scheduled) return nullptr;
         throw Failure{"Fill in what the workflow needs: " + *question};
     }
-    if (base::count_characters(text) > most_input)
+    if (base::count_characters(text) > max_input_length)
         throw Failure{"The text for the workflow is too long (at most 8000 characters)"};
     return {{"label", *question}, {"text", text}, {"files", files}};
 }
 
-void drop_old_runs(Connection& db, std::string_view workflow) {
+void delete_old_runs(Connection& db, std::string_view workflow) {
     std::vector<Record> runs = runs_of_workflow(db, workflow);
     std::erase_if(runs, [](const Record& run) {
-        return base::is_text(*run, "status", "running") || base::is_text(*run, "status", "waiting");
+        return base::text_equals(*run, "status", "running") || base::text_equals(*run, "status", "waiting");
     });
     std::ranges::stable_sort(runs, std::greater{},
                              [](const Record& run) { return base::integer(*run, "createdAt"); });
-    for (std::size_t i = kept_runs; i < runs.size(); ++i)
+    for (std::size_t i = max_earlier_runs; i < runs.size(); ++i)
         store::delete_record(db, Table::settings, base::text(*runs[i], "id"));
 }
 
@@ -167,7 +169,7 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
     const Record workflow = load_workflow(db, id);
     check_workflow(db, *workflow);
     const Json given = read_input(*workflow, input, is_scheduled);
-    if (is_at_work(db, id)) {
+    if (is_workflow_active(db, id)) {
         throw Failure{"This workflow is still running or waiting for you; finish or stop it first"};
     }
     Json run = {{"id", "workflow-run:" + base::new_uuid()},
@@ -182,14 +184,14 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
                 {"createdAt", base::now_seconds()},
                 {"scheduled", is_scheduled},
                 {"input", given}};
-    save_step(db, profile, run);
+    run_and_save_step(db, profile, run);
     if (workflow->contains(start_failure)) {
         Json started = *workflow;
         started.erase(start_failure);
         store::save_record(db, Table::settings, started);
     }
     try {
-        drop_old_runs(db, id);
+        delete_old_runs(db, id);
     } catch (const Failure&) {
         // Ignored: the next start tries again.
     }
@@ -197,34 +199,34 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
 }
 
 Json load_run(Connection& db, std::string_view id) {
-    const Record run = store::load_needed(db, Table::settings, id);
-    if (!run || !base::is_text(*run, "kind", "workflow-run")) throw Failure{"Workflow run not found"};
+    const Record run = store::load_record_strict(db, Table::settings, id);
+    if (!run || !base::text_equals(*run, "kind", "workflow-run")) throw Failure{"Workflow run not found"};
     return *run;
 }
 
 // Copies the user's files for the first agent, the only one that gets them, without the workspace lock. Then
 // its task may start.
-void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
+void attach_input_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
     const std::vector<std::string> files = base::texts(base::member(run, "input"), "files");
     Json task;
     if (!files.empty()) {
         const Record stored =
             store::load_record(*profile.workspace.lock(), Table::tasks, base::text(run, "activeTaskId"));
-        if (stored && base::is_text(*stored, "status", "preparing-attachments")) task = *stored;
+        if (stored && base::text_equals(*stored, "status", "preparing-attachments")) task = *stored;
     }
     if (task.is_null()) return;
     try {
         task = runs::prepare_attachments(profile, task, {files.begin(), files.end()});
     } catch (const std::exception& failure) {
         task.update({{"status", "failed"}, {"error", failure.what()}});
-        runs::Finished finished{profile, queue, task};
-        follow_workflow_step(finished);
+        runs::FinishedRun finished{profile, queue, task};
+        continue_workflow(finished);
         throw;
     }
     const auto db = profile.workspace.lock();
-    if (!base::is_text(load_run(*db, base::text(run, "id")), "status", "running"))
+    if (!base::text_equals(load_run(*db, base::text(run, "id")), "status", "running"))
         return;  // stopped meanwhile
-    runs::hand_over_files(profile.folder, task);
+    runs::move_files_to_chat(profile.folder, task);
     const Json approval = runs::approve(task, approval_of(run));
     store::Savepoint savepoint{*db, "workflow_files"};
     runs::save_new_status(*db, task);
@@ -232,98 +234,100 @@ void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
     savepoint.release();
 }
 
-struct News {
+struct WorkflowNotification {
     const char* title = nullptr;  // null if there is nothing to report
     std::string body;
 };
 
-News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
-    run["error"] = sentence;
+WorkflowNotification record_failed_step(Connection& db, Json& run, const std::string& message) {
+    run["error"] = message;
     end_run(run, "failed");
     store::save_record(db, Table::settings, run);
-    return {"workflow-stopped", runs::told_outside(store::interface_language(db), sentence)};
+    return {"workflow-stopped", runs::localized_failure(store::interface_language(db), message)};
 }
 
 // Whether the run waits for the user, either at an approval step or because the agent's rights have changed
 // since they were accepted.
-bool waits_for_the_person(Connection& db, const Json& run) {
+bool is_waiting_for_user(Connection& db, const Json& run) {
     const Record task = store::load_record(db, Table::tasks, base::text(run, "activeTaskId"));
-    return base::is_text(run, "status", "waiting") ||
-           (task && base::is_text(*task, "status", "waiting-approval"));
+    return base::text_equals(run, "status", "waiting") ||
+           (task && base::text_equals(*task, "status", "waiting-approval"));
 }
 
-News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) {
+WorkflowNotification start_next_step(Connection& db, const fs::path& profile, const Json& task, Json run) {
     if (!base::member(run, "outputs").is_array()) throw Failure{invalid_run};
-    const std::string output = runs::behind_earlier_parts(
-        task, runs::without_wishes(base::text(task, "output")), runs::stored_in(db));
-    run["outputs"].push_back({{"step", place_of(run)},
+    const std::string output = runs::prepend_earlier_parts(
+        task, runs::remove_continuation_markers(base::text(task, "output")), runs::task_loader(db));
+    run["outputs"].push_back({{"step", current_step_index(run)},
                               {"kind", "agent"},
                               {"agentId", base::member(task, "agentId")},
                               {"taskId", base::member(task, "id")},
-                              {"output", base::shorten(output, most_output)},
-                              {"truncated", base::count_characters(output) > most_output},
+                              {"output", base::shorten(output, max_output_length)},
+                              {"truncated", base::count_characters(output) > max_output_length},
                               {"at", base::now_seconds()}});
-    run["step"] = place_of(run) + 1;
+    run["step"] = current_step_index(run) + 1;
     Json next = run;
     try {
-        save_step(db, profile, next);
+        run_and_save_step(db, profile, next);
     } catch (const std::exception& failure) {
-        return note_failed_step(db, run, failure.what());
+        return record_failed_step(db, run, failure.what());
     }
-    if (base::is_text(next, "status", "completed"))
+    if (base::text_equals(next, "status", "completed"))
         return {"workflow-done", base::shorten(base::text(next, "finalOutput"), 160)};
-    if (waits_for_the_person(db, next))
+    if (is_waiting_for_user(db, next))
         return {"workflow-waits", base::localize_text(store::interface_language(db), "workflow-waits-body")};
     return {};
 }
 
 // Starts another task for the same step, because its agent has asked for another part or more tools. The
 // step's result comes from that task.
-News go_on_with_step(Connection& db, runs::Finished& finished, Json run, runs::Request request) {
+WorkflowNotification continue_step(Connection& db, runs::FinishedRun& finished, Json run,
+                                   runs::Request request) {
     Json next = run;
     try {
         store::Savepoint savepoint{db, "workflow_step"};
-        hand_out(db, finished.profile.folder, next, std::move(request));
+        add_task(db, finished.profile.folder, next, std::move(request));
         store::save_record(db, Table::settings, next);
         savepoint.release();
     } catch (const std::exception& failure) {
-        return note_failed_step(db, run, failure.what());
+        return record_failed_step(db, run, failure.what());
     }
-    finished.next = base::text(next, "activeTaskId");
+    finished.next_run = base::text(next, "activeTaskId");
     return {};
 }
 
-News follow(Connection& db, runs::Finished& finished, Json run) {
+WorkflowNotification advance_workflow(Connection& db, runs::FinishedRun& finished, Json run) {
     const Json& task = finished.task;
     if (auto request = runs::next_request(task))
-        return go_on_with_step(db, finished, std::move(run), std::move(*request));
-    if (base::is_text(task, "status", "completed"))
-        return go_on(db, finished.profile.folder, task, std::move(run));
+        return continue_step(db, finished, std::move(run), std::move(*request));
+    if (base::text_equals(task, "status", "completed"))
+        return start_next_step(db, finished.profile.folder, task, std::move(run));
     const std::string error{base::text(task, "error")};
-    return note_failed_step(db, run,
-                            error.empty() ? fmt::format("Step {} did not finish ({})", place_of(run) + 1,
-                                                        base::text(task, "status"))
-                                          : error);
+    return record_failed_step(db, run,
+                              error.empty()
+                                  ? fmt::format("Step {} did not finish ({})", current_step_index(run) + 1,
+                                                base::text(task, "status"))
+                                  : error);
 }
 
 }  // namespace
 
-bool is_at_work(Connection& db, std::string_view workflow) {
+bool is_workflow_active(Connection& db, std::string_view workflow) {
     const auto runs = store::find_records(db, Table::settings,
                                           {.kind = "workflow-run", .statuses = {"running", "waiting"}});
     return std::ranges::any_of(
-        runs, [&](const Record& run) { return base::is_text(*run, "workflowId", workflow); });
+        runs, [&](const Record& run) { return base::text_equals(*run, "workflowId", workflow); });
 }
 
 std::vector<Record> runs_of_workflow(Connection& db, std::string_view workflow) {
     std::vector<Record> runs = store::find_records(db, Table::settings, {.kind = "workflow-run"});
-    std::erase_if(runs, [&](const Record& run) { return !base::is_text(*run, "workflowId", workflow); });
+    std::erase_if(runs, [&](const Record& run) { return !base::text_equals(*run, "workflowId", workflow); });
     return runs;
 }
 
 Json start_workflow(store::Profile& profile, runs::Queue& queue, std::string_view id, const Json& input) {
     const Json run = new_run(*profile.workspace.lock(), profile.folder, id, input, false);
-    bring_files(profile, queue, run);
+    attach_input_files(profile, queue, run);
     queue.start_next();
     return run;
 }
@@ -334,18 +338,18 @@ Json approve_workflow_step(store::Profile& profile, runs::Queue& queue, std::str
     {
         const auto db = profile.workspace.lock();
         run = load_run(*db, id);
-        if (!base::is_text(run, "status", "waiting"))
+        if (!base::text_equals(run, "status", "waiting"))
             throw Failure{"This workflow is not waiting for an approval"};
         if (!base::member(run, "outputs").is_array()) throw Failure{invalid_run};
-        run["outputs"].push_back({{"step", place_of(run)},
+        run["outputs"].push_back({{"step", current_step_index(run)},
                                   {"kind", "approve"},
-                                  {"note", base::shorten(base::trim(note), most_note)},
+                                  {"note", base::shorten(base::trim(note), max_note_length)},
                                   {"at", base::now_seconds()}});
-        run["step"] = place_of(run) + 1;
+        run["step"] = current_step_index(run) + 1;
         run["waitingSince"] = nullptr;
-        save_step(*db, profile.folder, run);
+        run_and_save_step(*db, profile.folder, run);
     }
-    bring_files(profile, queue, run);
+    attach_input_files(profile, queue, run);
     queue.start_next();
     return run;
 }
@@ -355,7 +359,7 @@ Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view
     {
         const auto db = profile.workspace.lock();
         run = load_run(*db, id);
-        if (!base::is_text(run, "status", "running") && !base::is_text(run, "status", "waiting"))
+        if (!base::text_equals(run, "status", "running") && !base::text_equals(run, "status", "waiting"))
             throw Failure{"This workflow is no longer running"};
         const std::string_view active = base::text(run, "activeTaskId");
         const Record task = store::load_record(*db, Table::tasks, active);
@@ -376,14 +380,14 @@ Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view
 }
 
 std::vector<std::string> find_due_workflows(Connection& db, const Moment& moment, bool is_online) {
-    const auto has_to_wait = [&](const Json& workflow) {
+    const auto must_wait = [&](const Json& workflow) {
         return !is_online && std::ranges::any_of(base::array(workflow, "steps"),
                                                  [&](const Json& step) { return needs_internet(db, step); });
     };
     std::vector<std::string> due;
     for (const Record& workflow : store::find_records(db, Table::settings, {.id_prefix = workflow_prefix})) {
         const std::string id{base::text(*workflow, "id")};
-        if (is_workflow_due(*workflow, moment) && !is_at_work(db, id) && !has_to_wait(*workflow))
+        if (is_workflow_due(*workflow, moment) && !is_workflow_active(db, id) && !must_wait(*workflow))
             due.push_back(id);
     }
     return due;
@@ -407,46 +411,46 @@ Json start_due_workflow(Connection& db, const fs::path& profile, const std::stri
     }
 }
 
-void tell_if_it_waits(store::Profile& profile, const Json& run) {
+void notify_if_waiting(store::Profile& profile, const Json& run) {
     std::string title, body;
     {
         const auto db = profile.workspace.lock();
-        if (!waits_for_the_person(*db, run)) return;
+        if (!is_waiting_for_user(*db, run)) return;
         const std::string language = store::interface_language(*db);
         title = base::localize_text(language, "workflow-waits", {std::string{base::text(run, "name")}});
         body = base::localize_text(language, "workflow-waits-body");
     }
-    runs::notify(profile, title, body, place_of_workflows);
+    runs::notify(profile, title, body, workflows_route);
 }
 
-void follow_workflow_step(runs::Finished& finished) {
+void continue_workflow(runs::FinishedRun& finished) {
     const Json& task = finished.task;
     const std::string_view id = base::text(task, "workflowRunId");
     // The app is closing; its next start marks the workflow as interrupted.
-    if (id.empty() || base::is_text(task, "status", "interrupted")) return;
-    News news;
+    if (id.empty() || base::text_equals(task, "status", "interrupted")) return;
+    WorkflowNotification notification;
     std::string title;
     {
         const auto db = finished.profile.workspace.lock();
         const Record run = store::load_record(*db, Table::settings, id);
-        if (!run || !base::is_text(*run, "status", "running") ||
+        if (!run || !base::text_equals(*run, "status", "running") ||
             base::member(*run, "activeTaskId") != base::member(task, "id"))
             return;
-        news = follow(*db, finished, *run);
-        if (news.title) {
-            title = base::localize_text(store::interface_language(*db), news.title,
+        notification = advance_workflow(*db, finished, *run);
+        if (notification.title) {
+            title = base::localize_text(store::interface_language(*db), notification.title,
                                         {std::string{base::text(*run, "name")}});
         }
     }
-    if (news.title) runs::notify(finished.profile, title, news.body, place_of_workflows);
+    if (notification.title) runs::notify(finished.profile, title, notification.body, workflows_route);
 }
 
-void bring_back_waiting_workflows(Connection& db) {
+void restore_waiting_workflows(Connection& db) {
     for (const Record& stored :
          store::find_records(db, Table::settings, {.kind = "workflow-run", .statuses = {"interrupted"}})) {
         const std::vector<std::string> tasks = base::texts(*stored, "taskIds");
         const Record last = tasks.empty() ? nullptr : store::load_record(db, Table::tasks, tasks.back());
-        if (!last || !base::is_text(*last, "status", "waiting-approval")) continue;
+        if (!last || !base::text_equals(*last, "status", "waiting-approval")) continue;
         Json run = *stored;
         run["status"] = "running";
         run["activeTaskId"] = tasks.back();

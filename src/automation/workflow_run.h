@@ -10,7 +10,7 @@
 // "waiting" until the user approves, then "completed", "failed", "cancelled" or "interrupted".
 namespace automation {
 
-bool is_at_work(store::Connection& db, std::string_view workflow);
+bool is_workflow_active(store::Connection& db, std::string_view workflow);
 std::vector<store::Record> runs_of_workflow(store::Connection& db, std::string_view workflow);
 
 // Actions of the user. Each returns the updated record of the run.
@@ -25,14 +25,14 @@ std::vector<std::string> find_due_workflows(store::Connection& db, const Moment&
                                             bool is_online = true);
 Json start_due_workflow(store::Connection& db, const std::filesystem::path& profile, const std::string& id,
                         const Moment& moment);
-void tell_if_it_waits(store::Profile& profile, const Json& run);  // notifies the user
+void notify_if_waiting(store::Profile& profile, const Json& run);
 
 // Continues the workflow when a step's task has ended or will never run: starts the next step or ends the
 // workflow.
-void follow_workflow_step(runs::Finished& finished);
+void continue_workflow(runs::FinishedRun& finished);
 
 // Called when the workspace is opened. Sets workflows back to "running" if their step only waits for the
 // user's approval, since the end of the app didn't interrupt it.
-void bring_back_waiting_workflows(store::Connection& db);
+void restore_waiting_workflows(store::Connection& db);
 
 }  // namespace automation

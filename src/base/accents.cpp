@@ -29,7 +29,7 @@ char32_t without_accent(char32_t c) {
     return is_accent(next) ? letter : c;
 }
 
-std::string_view as_typed(char32_t c) {
+std::string_view transliterate(char32_t c) {
     switch (c) {
         case U'ß':
         case U'ẞ':
@@ -56,29 +56,29 @@ std::string_view as_typed(char32_t c) {
     }
 }
 
-std::string join_accents(std::string_view text) {
+std::string compose_accents(std::string_view text) {
     if (text.empty()) return {};
     UErrorCode error = U_ZERO_ERROR;
     const UNormalizer2* const rules = ::unorm2_getNFCInstance(&error);
-    std::string joined;
+    std::string composed;
     auto letter = static_cast<UChar32>(next_character(text));
     while (!text.empty()) {
         const auto next = static_cast<UChar32>(next_character(text));
-        const UChar32 both = ::unorm2_composePair(rules, letter, next);
-        if (both < 0) append_character(joined, static_cast<char32_t>(letter));
-        letter = both < 0 ? next : both;
+        const UChar32 pair = ::unorm2_composePair(rules, letter, next);
+        if (pair < 0) append_character(composed, static_cast<char32_t>(letter));
+        letter = pair < 0 ? next : pair;
     }
-    append_character(joined, static_cast<char32_t>(letter));
-    return joined;
+    append_character(composed, static_cast<char32_t>(letter));
+    return composed;
 }
 
-std::string as_searched(std::string_view text) {
+std::string normalize_for_search(std::string_view text) {
     const std::string lowered = lower(text);
     if (lowered.size() == count_characters(lowered)) return lowered;
     std::string plain;
     for (std::string_view rest = lowered; !rest.empty();) {
         const char32_t c = next_character(rest);
-        if (const std::string_view typed = as_typed(c); !typed.empty()) {
+        if (const std::string_view typed = transliterate(c); !typed.empty()) {
             plain += typed;
         } else if (!is_accent(c)) {
             append_character(plain, without_accent(c));

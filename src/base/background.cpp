@@ -7,8 +7,8 @@
 #include <mutex>
 #include <utility>
 
-#include "base/at_work.h"
 #include "base/guarded.h"
+#include "base/running_task.h"
 
 namespace base {
 
@@ -23,8 +23,8 @@ std::string name_of(const Background::Work& work) {
     return name ? name.get() : "background work";
 }
 
-void do_round(const Background::Work& work, const std::stop_token& stop) {
-    const AtWork entry{name_of(work)};
+void run_round(const Background::Work& work, const std::stop_token& stop) {
+    const RunningTask entry{name_of(work)};
     try {
         work(stop);
     } catch (const std::exception&) {
@@ -32,20 +32,20 @@ void do_round(const Background::Work& work, const std::stop_token& stop) {
     }
 }
 
-struct Bell {
+struct WakeSignal {
     std::mutex mutex;
     std::condition_variable_any wake;
-    bool is_rung GUARDED_BY(mutex) = true;
+    bool is_set GUARDED_BY(mutex) = true;
 
-    void ring() {
-        const std::lock_guard held{mutex};
-        is_rung = true;
+    void notify() {
+        const std::lock_guard lock{mutex};
+        is_set = true;
         wake.notify_one();
     }
 
     bool wait(const std::stop_token& stop) {
-        std::unique_lock held{mutex};
-        return wake.wait(held, stop, [&]() NEEDS_LOCK(mutex) { return std::exchange(is_rung, false); }) &&
+        std::unique_lock lock{mutex};
+        return wake.wait(lock, stop, [&]() NEEDS_LOCK(mutex) { return std::exchange(is_set, false); }) &&
                !stop.stop_requested();
     }
 };
@@ -58,30 +58,30 @@ Background::~Background() {
 }
 
 void Background::once(Work work) {
-    threads_.emplace_back([work = std::move(work)](const std::stop_token& stop) { do_round(work, stop); });
+    threads_.emplace_back([work = std::move(work)](const std::stop_token& stop) { run_round(work, stop); });
 }
 
 void Background::every(std::chrono::milliseconds pause, Work work) {
     threads_.emplace_back([pause, work = std::move(work)](const std::stop_token& stop) {
         do {
-            do_round(work, stop);
+            run_round(work, stop);
         } while (base::wait(pause, stop));
     });
 }
 
-std::function<void()> Background::when_asked(Work work) {
-    const auto bell = std::make_shared<Bell>();
-    threads_.emplace_back([bell, work = std::move(work)](const std::stop_token& stop) {
-        while (bell->wait(stop))
-            do_round(work, stop);
+std::function<void()> Background::on_demand(Work work) {
+    const auto signal = std::make_shared<WakeSignal>();
+    threads_.emplace_back([signal, work = std::move(work)](const std::stop_token& stop) {
+        while (signal->wait(stop))
+            run_round(work, stop);
     });
-    return [bell] { bell->ring(); };
+    return [signal] { signal->notify(); };
 }
 
 bool wait(std::chrono::milliseconds time, const std::stop_token& stop) {
     std::mutex mutex;
-    std::unique_lock held{mutex};
-    std::condition_variable_any{}.wait_for(held, stop, time, [] { return false; });
+    std::unique_lock lock{mutex};
+    std::condition_variable_any{}.wait_for(lock, stop, time, [] { return false; });
     return !stop.stop_requested();
 }
 

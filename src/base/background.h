@@ -22,7 +22,7 @@ class Background {
     void every(std::chrono::milliseconds pause, Work work);  // immediately, then after each pause
     // Runs `work` immediately, then again whenever the returned function was called meanwhile. That function
     // may outlive this object.
-    [[nodiscard]] std::function<void()> when_asked(Work work);
+    [[nodiscard]] std::function<void()> on_demand(Work work);
 
   private:
     std::vector<std::jthread> threads_;

@@ -10,18 +10,18 @@ namespace base {
 // chosen by the component that throws, never the message.
 class Failure : public std::runtime_error {
   public:
-    explicit Failure(const std::string& sentence, const char* kind = "")
-        : std::runtime_error(sentence), kind(kind) {}
+    explicit Failure(const std::string& message, const char* kind = "")
+        : std::runtime_error(message), kind(kind) {}
     const std::string_view kind;
 };
 
 // Runs `work` and replaces any exception with a Failure that has this message.
 template <class Work>
-auto or_say(const char* sentence, Work&& work) {
+auto or_fail(const char* message, Work&& work) {
     try {
         return work();
     } catch (const std::exception&) {
-        throw Failure{sentence};
+        throw Failure{message};
     }
 }
 

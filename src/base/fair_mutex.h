@@ -13,41 +13,41 @@ class FairMutex {
   public:
     void lock() {
         std::unique_lock held{mutex_};
-        if (!std::exchange(is_taken_, true)) return;
+        if (!std::exchange(is_locked_, true)) return;
         Waiter self;
-        waiting_.push_back(&self);
-        self.woken.wait(held, [&] { return self.has_turn; });
+        waiters_.push_back(&self);
+        self.woken.wait(held, [&] { return self.owns_lock; });
     }
     bool try_lock() {
         const std::lock_guard held{mutex_};
-        return !std::exchange(is_taken_, true);
+        return !std::exchange(is_locked_, true);
     }
     void unlock() {
         const std::lock_guard held{mutex_};
-        if (waiting_.empty()) {
-            is_taken_ = false;
+        if (waiters_.empty()) {
+            is_locked_ = false;
             return;
         }
-        // Passes ownership to the next waiter, so `is_taken_` stays true. Notifies under the lock, since the
+        // Passes ownership to the next waiter, so `is_locked_` stays true. Notifies under the lock, since the
         // waiter is destroyed as soon as it continues.
-        Waiter& next = *waiting_.front();
-        waiting_.pop_front();
-        next.has_turn = true;
+        Waiter& next = *waiters_.front();
+        waiters_.pop_front();
+        next.owns_lock = true;
         next.woken.notify_one();
     }
-    bool is_wanted() {  // whether another thread is waiting
+    bool has_waiters() {  // whether another thread is waiting
         const std::lock_guard held{mutex_};
-        return !waiting_.empty();
+        return !waiters_.empty();
     }
 
   private:
     struct Waiter {
         std::condition_variable woken;
-        bool has_turn = false;
+        bool owns_lock = false;
     };
     std::mutex mutex_;
-    std::deque<Waiter*> waiting_;
-    bool is_taken_ = false;
+    std::deque<Waiter*> waiters_;
+    bool is_locked_ = false;
 };
 
 }  // namespace base

@@ -22,11 +22,11 @@ namespace {
 }
 
 // Copies in the kernel, on some file systems without moving any data.
-void copy_content(int from, int to, std::uint64_t most) {
+void copy_content(int from, int to, std::uint64_t max_bytes) {
     std::uint64_t copied = 0;
     bool by_range = true;
-    while (copied <= most) {
-        const std::size_t wanted = std::min<std::uint64_t>(most + 1 - copied, 1 << 30);
+    while (copied <= max_bytes) {
+        const std::size_t wanted = std::min<std::uint64_t>(max_bytes + 1 - copied, 1 << 30);
         const ssize_t count = by_range ? ::copy_file_range(from, nullptr, to, nullptr, wanted, 0)
                                        : ::sendfile(to, from, nullptr, wanted);
         if (count == 0) return;
@@ -57,27 +57,27 @@ void Descriptor::reset(int number) {
     number_ = number;
 }
 
-std::string read_file(const std::filesystem::path& path, std::size_t most, bool follow) {
+std::string read_file(const std::filesystem::path& path, std::size_t max_bytes, bool follow_symlinks) {
     // O_NONBLOCK: opening a named pipe without a writer would block before its type can be checked.
     const Descriptor file{
-        ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | (follow ? 0 : O_NOFOLLOW))};
+        ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | (follow_symlinks ? 0 : O_NOFOLLOW))};
     struct stat status {};
     if (!file || ::fstat(file.get(), &status) != 0) fail();
     if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
-    if (static_cast<std::size_t>(status.st_size) > most) throw Failure{"File too large"};
-    std::string bytes = read_open_file(file.get(), most + 1);
-    if (bytes.size() > most) throw Failure{"File too large"};
+    if (static_cast<std::size_t>(status.st_size) > max_bytes) throw Failure{"File too large"};
+    std::string bytes = read_open_file(file.get(), max_bytes + 1);
+    if (bytes.size() > max_bytes) throw Failure{"File too large"};
     return bytes;
 }
 
-std::string read_open_file(int file, std::size_t most) {
+std::string read_open_file(int file, std::size_t max_bytes) {
     struct stat status {};
     if (::fstat(file, &status) != 0) fail();
     // One byte more than the file's size, so that its end is noticed without growing the buffer.
-    std::string bytes(std::min(static_cast<std::size_t>(status.st_size) + 1, most), '\0');
+    std::string bytes(std::min(static_cast<std::size_t>(status.st_size) + 1, max_bytes), '\0');
     std::size_t length = 0;
-    while (length < most) {
-        if (length == bytes.size()) bytes.resize(std::min(bytes.size() * 2, most));
+    while (length < max_bytes) {
+        if (length == bytes.size()) bytes.resize(std::min(bytes.size() * 2, max_bytes));
         const ssize_t count = ::read(file, bytes.data() + length, bytes.size() - length);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) fail();
@@ -88,16 +88,16 @@ std::string read_open_file(int file, std::size_t most) {
     return bytes;
 }
 
-void start_writing(int file) {
+void start_writeback(int file) {
     ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
-Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
+Descriptor open_folder(int top, const std::filesystem::path& inner, bool create) {
     constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     Descriptor folder{::openat(top, ".", flags)};
     for (const std::filesystem::path& step : inner) {
         if (!folder) break;
-        if (make) ::mkdirat(folder.get(), step.c_str(), 0777);
+        if (create) ::mkdirat(folder.get(), step.c_str(), 0777);
         folder = Descriptor{::openat(folder.get(), step.empty() ? "." : step.c_str(), flags)};
     }
     return folder;
@@ -106,20 +106,20 @@ Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {
     // The temporary name is longer than the original one, and file names are limited to 255 bytes.
     const std::string name{first_bytes(path.filename().native(), 200)};
-    const std::string kept = name.empty() || !is_utf8(name) ? "export" : name;
-    const auto aside = path.parent_path() / ("." + kept + "." + new_uuid() + ".part");
+    const std::string short_name = name.empty() || !is_utf8(name) ? "export" : name;
+    const auto temporary_path = path.parent_path() / ("." + short_name + "." + new_uuid() + ".part");
     try {
         const Descriptor file{
-            ::open(aside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, mode)};
+            ::open(temporary_path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, mode)};
         if (!file) fail();
         write_all(file.get(), bytes);
         if (::fsync(file.get()) != 0) fail();
-        if (::rename(aside.c_str(), path.c_str()) != 0) fail();
+        if (::rename(temporary_path.c_str(), path.c_str()) != 0) fail();
     } catch (...) {
-        ::unlink(aside.c_str());
+        ::unlink(temporary_path.c_str());
         throw;
     }
-    sync_folder(aside.parent_path());
+    sync_folder(temporary_path.parent_path());
 }
 
 void sync_file(const std::filesystem::path& file) {
@@ -146,7 +146,8 @@ void write_all(int file, std::string_view bytes) {
     }
 }
 
-void copy_file(const std::filesystem::path& source, const std::filesystem::path& target, std::uint64_t most) {
+void copy_file(const std::filesystem::path& source, const std::filesystem::path& target,
+               std::uint64_t max_bytes) {
     const Descriptor from{::open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
     struct stat status {};
     if (!from || ::fstat(from.get(), &status) != 0) fail();
@@ -159,7 +160,7 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     if (is_named) to.reset(::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!to) fail();
     try {
-        copy_content(from.get(), to.get(), most);
+        copy_content(from.get(), to.get(), max_bytes);
         const timespec times[] = {status.st_atim, status.st_mtim};
         if (::futimens(to.get(), times) != 0) fail();
         const std::string open_file = "/proc/self/fd/" + std::to_string(to.get());
@@ -172,7 +173,7 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     }
 }
 
-Descriptor file_without_name(const std::filesystem::path& folder) {
+Descriptor create_unnamed_file(const std::filesystem::path& folder) {
     Descriptor file{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
     if (file) return file;
     // Some file systems, such as NFS, don't support O_TMPFILE.
@@ -183,24 +184,24 @@ Descriptor file_without_name(const std::filesystem::path& folder) {
     return file;
 }
 
-Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most) {
-    Descriptor copy = file_without_name(folder);
-    copy_content(file, copy.get(), most);
+Descriptor copy_to_unnamed_file(int file, const std::filesystem::path& folder, std::uint64_t max_bytes) {
+    Descriptor copy = create_unnamed_file(folder);
+    copy_content(file, copy.get(), max_bytes);
     return copy;
 }
 
-void remove_whole(const std::filesystem::path& path) {
+void remove_recursively(const std::filesystem::path& path) {
     std::error_code error;
-    std::filesystem::path aside = path;
-    if (!path.native().ends_with(removed_ending)) {
-        aside += removed_ending;
-        std::filesystem::remove_all(aside, error);  // left by an interrupted removal
-        if (::rename(path.c_str(), aside.c_str()) != 0) return;
+    std::filesystem::path temporary_path = path;
+    if (!path.native().ends_with(removed_extension)) {
+        temporary_path += removed_extension;
+        std::filesystem::remove_all(temporary_path, error);  // left by an interrupted removal
+        if (::rename(path.c_str(), temporary_path.c_str()) != 0) return;
     }
-    std::filesystem::remove_all(aside, error);
+    std::filesystem::remove_all(temporary_path, error);
     if (!error) return;
-    make_writable(aside);
-    std::filesystem::remove_all(aside, error);
+    make_writable(temporary_path);
+    std::filesystem::remove_all(temporary_path, error);
 }
 
 void make_private_folder(const std::filesystem::path& path) {

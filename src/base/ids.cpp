@@ -47,7 +47,7 @@ std::string base64(std::string_view bytes) {
     return text;
 }
 
-std::optional<std::string> read_base64(std::string_view text) {
+std::optional<std::string> decode_base64(std::string_view text) {
     std::string bytes(text.size() / 4 * 3 + 3, '\0');
     std::size_t length = 0;
     const char* end = nullptr;

@@ -13,7 +13,7 @@ bool is_plain_id(std::string_view text);  // ASCII letters, digits, "-" and "_":
 
 std::string hex(std::string_view bytes);
 std::string base64(std::string_view bytes);
-std::optional<std::string> read_base64(std::string_view text);
+std::optional<std::string> decode_base64(std::string_view text);
 
 std::string sha256(std::string_view bytes);  // 32 bytes
 std::string sha256_hex(std::string_view bytes);

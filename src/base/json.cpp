@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/mended_json.h"
+#include "base/json_surrogates.h"
 
 template class nlohmann::basic_json<>;
 
@@ -44,17 +44,17 @@ void set_text(Json& value, const char* text) {
     value = std::string{text};
 }
 
-std::optional<Json> read_json(std::string_view text, JsonForm form) {
-    if (nests_deeper_than(form.levels, text)) return std::nullopt;
-    Json value = Json::parse(text, nullptr, false, form.has_comments);
+std::optional<Json> parse_json(std::string_view text, JsonOptions options) {
+    if (nests_deeper_than(options.max_depth, text)) return std::nullopt;
+    Json value = Json::parse(text, nullptr, false, options.allows_comments);
     if (!value.is_discarded()) return value;
-    std::string mended{text};
-    if (mend_halves(mended)) value = Json::parse(mended, nullptr, false, form.has_comments);
+    std::string repaired{text};
+    if (repair_surrogates(repaired)) value = Json::parse(repaired, nullptr, false, options.allows_comments);
     if (value.is_discarded()) return std::nullopt;
     return value;
 }
 
-std::string write_json(const Json& value) {
+std::string serialize_json(const Json& value) {
     return value.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
@@ -92,9 +92,9 @@ bool flag(const Json& object, std::string_view key, bool fallback) {
 std::int64_t integer(const Json& object, std::string_view key, std::int64_t fallback) {
     const Json& value = member(object, key);
     if (!value.is_number_integer()) return fallback;
-    constexpr std::int64_t most = std::numeric_limits<std::int64_t>::max();
-    if (value.is_number_unsigned() && value.get<std::uint64_t>() > static_cast<std::uint64_t>(most))
-        return most;
+    constexpr std::int64_t max_value = std::numeric_limits<std::int64_t>::max();
+    if (value.is_number_unsigned() && value.get<std::uint64_t>() > static_cast<std::uint64_t>(max_value))
+        return max_value;
     return value.get<std::int64_t>();
 }
 
@@ -116,7 +116,7 @@ const Json& array(const Json& object, std::string_view key) {
     return value.is_array() ? value : empty_array;
 }
 
-bool is_text(const Json& object, std::string_view key, std::string_view expected) {
+bool text_equals(const Json& object, std::string_view key, std::string_view expected) {
     const Json& value = member(object, key);
     return value.is_string() && value.get_ref<const std::string&>() == expected;
 }

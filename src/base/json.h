@@ -14,16 +14,16 @@ namespace base {
 
 inline constexpr int max_json_depth = 128;
 
-struct JsonForm {
-    int levels = max_json_depth;
-    bool has_comments = false;  // true: comments are allowed, as in hand-written settings
+struct JsonOptions {
+    int max_depth = max_json_depth;
+    bool allows_comments = false;  // true: comments are allowed, as in hand-written settings
 };
 // Parses a single JSON value, which only white space may surround. Returns nullopt if it is invalid or nested
 // too deeply: code that walks through a value recurses at each level.
-std::optional<Json> read_json(std::string_view text, JsonForm form = {});
+std::optional<Json> parse_json(std::string_view text, JsonOptions options = {});
 
 // Returns compact JSON. Replaces invalid UTF-8 instead of failing.
-std::string write_json(const Json& value);
+std::string serialize_json(const Json& value);
 
 bool is_deeper_than(const Json& value, int levels);
 
@@ -40,6 +40,6 @@ double number(const Json& object, std::string_view key, double fallback = 0);
 std::vector<std::string> texts(const Json& object, std::string_view key);  // only those that are strings
 const Json& array(const Json& object LIFETIME_BOUND,
                   std::string_view key);  // an empty array when there is none
-bool is_text(const Json& object, std::string_view key, std::string_view expected);
+bool text_equals(const Json& object, std::string_view key, std::string_view expected);
 
 }  // namespace base

@@ -5,9 +5,9 @@
 namespace base {
 
 Json read_json_file(const std::filesystem::path& file) {
-    constexpr std::size_t most_bytes = 16 << 20;
+    constexpr std::size_t max_bytes = 16 << 20;
     try {
-        return read_json(read_file(file, most_bytes), {.has_comments = true}).value_or(nullptr);
+        return parse_json(read_file(file, max_bytes), {.allows_comments = true}).value_or(nullptr);
     } catch (const std::exception&) {
         return nullptr;
     }

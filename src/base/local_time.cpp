@@ -8,14 +8,14 @@
 
 namespace base {
 
-Zone::Zone() {
+TimeZone::TimeZone() {
     ::tzset();
 }
 
-std::optional<Zone> Zone::named(std::string_view name) {
+std::optional<TimeZone> TimeZone::named(std::string_view name) {
     if (name == "localtime") return std::nullopt;  // a file for the C library, not a zone
     try {
-        Zone zone;
+        TimeZone zone;
         zone.named_ = date::locate_zone(name);
         return zone;
     } catch (const std::runtime_error&) {
@@ -23,7 +23,7 @@ std::optional<Zone> Zone::named(std::string_view name) {
     }
 }
 
-std::chrono::local_seconds Zone::local(std::int64_t seconds) const {
+std::chrono::local_seconds TimeZone::local(std::int64_t seconds) const {
     const std::chrono::seconds since{seconds};
     if (named_) {
         const auto* const zone = static_cast<const date::time_zone*>(named_);
@@ -35,7 +35,7 @@ std::chrono::local_seconds Zone::local(std::int64_t seconds) const {
     return std::chrono::local_seconds{since + std::chrono::seconds{parts.tm_gmtoff}};
 }
 
-std::vector<std::int64_t> Zone::instants(std::chrono::local_seconds local) const {
+std::vector<std::int64_t> TimeZone::instants(std::chrono::local_seconds local) const {
     const std::int64_t shown = local.time_since_epoch().count();
     constexpr std::int64_t day = 86400;
     std::vector<std::int64_t> found;
@@ -50,7 +50,7 @@ std::vector<std::int64_t> Zone::instants(std::chrono::local_seconds local) const
     return found;
 }
 
-std::int64_t Zone::begin_of(std::chrono::local_days day) const {
+std::int64_t TimeZone::start_of_day(std::chrono::local_days day) const {
     constexpr std::chrono::minutes step{15};
     for (std::chrono::minutes after{0}; after < std::chrono::days{1}; after += step) {
         const std::vector<std::int64_t> found = instants(day + after);
@@ -60,7 +60,7 @@ std::int64_t Zone::begin_of(std::chrono::local_days day) const {
 }
 
 std::string local_date(std::int64_t seconds) {
-    return utc_date(Zone{}.local(seconds).time_since_epoch().count());
+    return utc_date(TimeZone{}.local(seconds).time_since_epoch().count());
 }
 
 }  // namespace base

@@ -10,11 +10,11 @@
 namespace base {
 
 // A time zone. std::chrono::floor<std::chrono::days> turns its local times into days and weekdays.
-class Zone {
+class TimeZone {
   public:
-    Zone();  // the computer's current time zone
+    TimeZone();  // the computer's current time zone
     // Returns the zone with this exact name in the time zone database, such as "Europe/Prague".
-    static std::optional<Zone> named(std::string_view name);
+    static std::optional<TimeZone> named(std::string_view name);
 
     std::chrono::local_seconds local(std::int64_t seconds) const;  // seconds since 1970
 
@@ -22,7 +22,7 @@ class Zone {
     // it, two if one repeats it.
     std::vector<std::int64_t> instants(std::chrono::local_seconds local) const;
 
-    std::int64_t begin_of(std::chrono::local_days day) const;  // not always midnight
+    std::int64_t start_of_day(std::chrono::local_days day) const;  // not always midnight
 
   private:
     const void* named_ = nullptr;

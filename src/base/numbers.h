@@ -8,7 +8,7 @@ namespace base {
 
 // Parses a number that fills the whole text, except for an optional plus sign.
 template <class Number>
-std::optional<Number> read_number(std::string_view text) {
+std::optional<Number> parse_number(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
     const char* const end = text.data() + text.size();
     Number number{};

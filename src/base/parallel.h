@@ -17,12 +17,12 @@ void in_parallel(std::size_t count, Work&& work) {
     std::atomic<std::size_t> next = 0;
     std::exception_ptr failure;
     std::mutex mutex;
-    const auto take_turns = [&] {
+    const auto run_remaining = [&] {
         for (std::size_t i = next++; i < count; i = next++) {
             try {
                 work(i);
             } catch (...) {
-                const std::lock_guard held{mutex};
+                const std::lock_guard lock{mutex};
                 if (!failure) failure = std::current_exception();
                 next = count;
             }
@@ -32,8 +32,8 @@ void in_parallel(std::size_t count, Work&& work) {
         std::vector<std::jthread> threads;
         const std::size_t processors = std::clamp<std::size_t>(std::thread::hardware_concurrency(), 1, 8);
         for (std::size_t i = 1; i < std::min(processors, count); ++i)
-            threads.emplace_back(take_turns);
-        take_turns();
+            threads.emplace_back(run_remaining);
+        run_remaining();
     }
     if (failure) std::rethrow_exception(failure);
 }

@@ -30,7 +30,7 @@ bool contains_any(std::string_view text, const Parts& parts) {
 }
 
 // Returns the word without surrounding brackets, quotes and punctuation.
-std::string_view core_of(std::string_view word) {
+std::string_view strip_punctuation(std::string_view word) {
     const auto begin = std::find_if(word.begin(), word.end(), is_ascii_alphanumeric);
     const auto end = std::find_if(word.rbegin(), word.rend(), is_ascii_alphanumeric).base();
     return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
@@ -39,7 +39,7 @@ std::string_view core_of(std::string_view word) {
 // Whether the name consists of words and numbers, like long file names. Keys mix letters and digits in longer
 // runs.
 bool is_readable(std::string_view name) {
-    constexpr std::size_t longest_jumble = 7;
+    constexpr std::size_t max_mixed_run = 7;
     std::size_t length = 0;
     bool has_digit = false;
     bool has_letter = false;
@@ -50,25 +50,25 @@ bool is_readable(std::string_view name) {
             continue;
         }
         (is_ascii_digit(c) ? has_digit : has_letter) = true;
-        if (++length > longest_jumble && has_digit && has_letter) return false;
+        if (++length > max_mixed_run && has_digit && has_letter) return false;
     }
     return true;
 }
 
 // Whether the text looks like a key: not is_readable(), or with capitals within a word, such as "AbCdeF".
-bool is_jumble(std::string_view text) {
+bool looks_random(std::string_view text) {
     const auto is_capital_within = [](char before, char c) {
         return before >= 'a' && before <= 'z' && c >= 'A' && c <= 'Z';
     };
     return !is_readable(text) || std::ranges::adjacent_find(text, is_capital_within) != text.end();
 }
 
-bool is_key(std::string_view word) {
-    constexpr std::string_view usual_beginning = "sk-";
-    for (auto at = word.find(usual_beginning); at != std::string_view::npos;
-         at = word.find(usual_beginning, at + 1))
+bool looks_like_key(std::string_view word) {
+    constexpr std::string_view common_prefix = "sk-";
+    for (auto at = word.find(common_prefix); at != std::string_view::npos;
+         at = word.find(common_prefix, at + 1))
         if (at == 0 || !is_ascii_alphanumeric(word[at - 1])) return true;
-    const auto core = core_of(word);
+    const auto core = strip_punctuation(word);
     return core.size() >= 24 && std::any_of(core.begin(), core.end(), is_ascii_digit) &&
            std::all_of(core.begin(), core.end(), [](char c) {
                return is_ascii_alphanumeric(c) ||
@@ -77,47 +77,47 @@ bool is_key(std::string_view word) {
 }
 
 // Whether the word is a URL with credentials, such as https://name:password@host or https://token@host.
-bool holds_login(std::string_view word) {
+bool has_url_credentials(std::string_view word) {
     const auto scheme = word.find("://");
     if (scheme == std::string_view::npos) return false;
     const std::string_view rest = word.substr(scheme + 3);
     return rest.substr(0, rest.find_first_of("/?#")).find('@') != std::string_view::npos;
 }
 
-std::string without_escapes(std::string_view address) {
+std::string without_escapes(std::string_view url) {
     std::string plain;
-    for (std::size_t i = 0; i < address.size(); ++i) {
-        if (address[i] == '%')
+    for (std::size_t i = 0; i < url.size(); ++i) {
+        if (url[i] == '%')
             i += 2;
         else
-            plain += address[i];
+            plain += url[i];
     }
     return plain;
 }
 
-bool holds_key(std::string_view query) {
+bool has_key_parameter(std::string_view query) {
     constexpr std::string_view names[] = {"key", "sig", "signature", "auth"};
     return std::ranges::any_of(split(query, '&'), [&](std::string_view part) {
         const std::size_t equals = part.find('=');
         if (equals == std::string_view::npos || equals + 1 == part.size()) return false;
         const std::string name = ascii_lower(part.substr(0, equals));
-        return names_credential(name) || name.ends_with("key") || std::ranges::count(names, name) > 0;
+        return is_credential_name(name) || name.ends_with("key") || std::ranges::count(names, name) > 0;
     });
 }
 
 // Whether the URL alone grants access: webhooks, private calendars and services with a key in the query.
-bool is_key_address(std::string_view word) {
+bool is_secret_url(std::string_view word) {
     const auto scheme = word.find("://");
     if (scheme == std::string_view::npos) return false;
-    const std::string_view address = word.substr(scheme + 3);
-    const auto mark = address.find('?');
-    if (mark != std::string_view::npos && holds_key(address.substr(mark + 1))) return true;
-    const std::string place = ascii_lower(address.substr(0, mark));
-    if (place.starts_with("hooks.") || place.starts_with("hook."))
-        return place.find('/') != std::string::npos;
-    constexpr std::string_view for_holders[] = {
+    const std::string_view url = word.substr(scheme + 3);
+    const auto mark = url.find('?');
+    if (mark != std::string_view::npos && has_key_parameter(url.substr(mark + 1))) return true;
+    const std::string host_and_path = ascii_lower(url.substr(0, mark));
+    if (host_and_path.starts_with("hooks.") || host_and_path.starts_with("hook."))
+        return host_and_path.find('/') != std::string::npos;
+    constexpr std::string_view secret_url_parts[] = {
         "/private-", "/ical/", ".ics", "/owa/calendar/", "webhook", "/hooks/", "telegram.org/bot"};
-    return contains_any(place, for_holders) && !is_readable(without_escapes(place));
+    return contains_any(host_and_path, secret_url_parts) && !is_readable(without_escapes(host_and_path));
 }
 
 // Returns the opening quote of a value that isn't closed in the same word, otherwise 0. Such a value
@@ -147,20 +147,20 @@ std::string redact_line(std::string_view line) {
             continue;
         }
         const std::string lower = ascii_lower(word);
-        const bool is_name = names_credential(word);
+        const bool is_name = is_credential_name(word);
         const bool is_label = is_name && ends_as_label(word);
         std::string_view shown = word;
         if (hide_next) {
-            const auto scheme = core_of(lower);
-            const bool passes_on = scheme == "bearer" || scheme == "basic";
-            if (!passes_on) {
+            const auto scheme = strip_punctuation(lower);
+            const bool is_auth_scheme = scheme == "bearer" || scheme == "basic";
+            if (!is_auth_scheme) {
                 shown = hidden;
                 quote = open_quote(word);
             }
-            hide_next = passes_on || is_label;
+            hide_next = is_auth_scheme || is_label;
         } else if (const auto value = word.find_first_of("=:");
-                   (is_name && value != std::string_view::npos) || is_key(word) || holds_login(word) ||
-                   is_key_address(word)) {
+                   (is_name && value != std::string_view::npos) || looks_like_key(word) ||
+                   has_url_credentials(word) || is_secret_url(word)) {
             shown = hidden;
             hide_next = is_label;
             if (is_name && !is_label) quote = open_quote(word.substr(value + 1));
@@ -178,36 +178,37 @@ std::string redact_line(std::string_view line) {
 }
 
 // Prefixes of the keys of known services. Keys in the second list also contain punctuation.
-constexpr std::string_view plain_keys[] = {
+constexpr std::string_view key_prefixes[] = {
     "sk-",      "gsk_", "xai-",     "pplx-",          "hf_",      "r8_",  "ghp_", "gho_",    "ghu_",
     "ghs_",     "ghr_", "sk_live_", "sk_test_",       "rk_live_", "AKIA", "npm_", "dop_v1_", "shpat_",
     "lin_api_", "ntn_", "EAA",      "AGE-SECRET-KEY-"};
-constexpr std::string_view keys_with_signs[] = {
+constexpr std::string_view key_prefixes_with_punctuation[] = {
     "sk-proj-", "sk-svcacct-", "sk-admin-",   "sk-ant-", "sk-or-v1-", "nvapi-", "AIza",  "ya29.",
     "GOCSPX-",  "1//0",        "github_pat_", "glpat-",  "xoxa-",     "xoxb-",  "xoxp-", "xapp-",
     "whsec_",   "pypi-AgE",    "dckr_pat_",   "SG.",     "xkeysib-",  "figd_",  ":AA",   ".eyJ"};
 
-bool holds_known_key(std::string_view word) {
-    const auto holds = [&](std::string_view beginning, std::string_view signs) {
-        constexpr std::size_t shortest = 16;
-        for (auto at = word.find(beginning); at != word.npos; at = word.find(beginning, at + 1)) {
-            if (at > 0 && is_ascii_alphanumeric(word[at - 1]) && is_ascii_alphanumeric(beginning[0]))
-                continue;
-            const std::string_view rest = word.substr(at + beginning.size());
-            const auto* const end = std::ranges::find_if_not(
-                rest, [&](char c) { return is_ascii_alphanumeric(c) || signs.find(c) != signs.npos; });
+bool has_known_key(std::string_view word) {
+    const auto has_key_after = [&](std::string_view prefix, std::string_view punctuation) {
+        constexpr std::size_t min_length = 16;
+        for (auto at = word.find(prefix); at != word.npos; at = word.find(prefix, at + 1)) {
+            if (at > 0 && is_ascii_alphanumeric(word[at - 1]) && is_ascii_alphanumeric(prefix[0])) continue;
+            const std::string_view rest = word.substr(at + prefix.size());
+            const auto* const end = std::ranges::find_if_not(rest, [&](char c) {
+                return is_ascii_alphanumeric(c) || punctuation.find(c) != punctuation.npos;
+            });
             const std::string_view key{rest.begin(), end};
-            if (key.size() >= shortest && is_jumble(key)) return true;
+            if (key.size() >= min_length && looks_random(key)) return true;
         }
         return false;
     };
-    return std::ranges::any_of(plain_keys, [&](auto beginning) { return holds(beginning, ""); }) ||
-           std::ranges::any_of(keys_with_signs, [&](auto beginning) { return holds(beginning, "-_.+/"); });
+    return std::ranges::any_of(key_prefixes, [&](auto prefix) { return has_key_after(prefix, ""); }) ||
+           std::ranges::any_of(key_prefixes_with_punctuation,
+                               [&](auto prefix) { return has_key_after(prefix, "-_.+/"); });
 }
 
 // Replaces private keys in PEM format: a block of lines without blanks between a BEGIN and an END line. One
 // of the two is missing if the text was cut off.
-std::string without_private_keys(std::string text, std::string_view mark) {
+std::string without_private_keys(std::string text, std::string_view replacement) {
     constexpr std::string_view named = " PRIVATE KEY", begin = "-----BEGIN ", end = "-----END ",
                                dashes = "-----", blanks = " \t";
     for (auto at = text.find(named); at != text.npos; at = text.find(named, at + 1)) {
@@ -228,7 +229,7 @@ std::string without_private_keys(std::string text, std::string_view mark) {
             first = blank == text.npos ? 0 : std::min(first - 1, text.find('\n', blank)) + 1;
         }
         if (first == name && last == name_end) continue;  // only the label, as in a text about keys
-        text.replace(first, last - first, mark);
+        text.replace(first, last - first, replacement);
         at = first;
     }
     return text;
@@ -236,9 +237,10 @@ std::string without_private_keys(std::string text, std::string_view mark) {
 
 // Replaces credentials in a line of stored text. Every harmless word matters there, so a value after a
 // credential's name is hidden only if that name ends a word and the value looks like a secret.
-class KeptLine {
+class StoredLine {
   public:
-    KeptLine(std::string_view line, std::string_view mark) : line_(line), mark_(mark) {}
+    StoredLine(std::string_view line, std::string_view replacement)
+        : line_(line), replacement_(replacement) {}
 
     std::string without_credentials() {
         const char* done = line_.data();
@@ -247,7 +249,7 @@ class KeptLine {
             done = word.data() + word.size();
             if (!quote_) {
                 result_ += gap;
-                take(word);
+                add_word(word);
             } else if (word.find(quote_) != std::string_view::npos) {
                 quote_ = 0;
             }
@@ -259,7 +261,7 @@ class KeptLine {
     enum Name { none, key, secret, password };
 
     static Name name_in(std::string_view word) {
-        std::string name = ascii_lower(core_of(word));
+        std::string name = ascii_lower(strip_punctuation(word));
         std::ranges::replace_if(
             name, [](char c) { return !is_ascii_alphanumeric(c); }, ' ');
         constexpr std::string_view passwords[] = {"password", "passwd", "pwd"};
@@ -277,7 +279,7 @@ class KeptLine {
     // Whether the value looks like a secret: lowercase letters mixed with digits or capitals. After "secret",
     // a digit is enough. After "password", it is also enough to be the last word or to begin with a quote.
     bool looks_secret(std::string_view value, Name name) const {
-        const std::string_view core = core_of(value);
+        const std::string_view core = strip_punctuation(value);
         if (core.empty()) return false;
         const auto has = [&](char first, char last) {
             return std::ranges::any_of(core.substr(1), [=](char c) { return first <= c && c <= last; });
@@ -291,7 +293,7 @@ class KeptLine {
         return (name == secret && has_digit) || (has('a', 'z') && (has_digit || has('A', 'Z')));
     }
 
-    void take(std::string_view word) {
+    void add_word(std::string_view word) {
         const auto sign = word.find_first_of("=:");
         const Name name = name_in(word.substr(0, sign));
         const Name named = std::exchange(named_, name);
@@ -302,9 +304,9 @@ class KeptLine {
             result_ += word.substr(0, sign + 1);
             return hide(value);
         }
-        if (holds_known_key(word) || holds_login(word) || is_key_address(word)) return hide(word);
+        if (has_known_key(word) || has_url_credentials(word) || is_secret_url(word)) return hide(word);
         result_ += word;
-        const std::string plain = ascii_lower(core_of(word));
+        const std::string plain = ascii_lower(strip_punctuation(word));
         const bool has_sign = sign != std::string_view::npos;
         if (plain == "bearer")
             expected_ = key;
@@ -312,16 +314,16 @@ class KeptLine {
             expected_ = expected;
         else if (plain.empty())
             expected_ = has_sign ? named : expected;  // "password = …"
-        else if (has_sign && core_of(value).empty())
+        else if (has_sign && strip_punctuation(value).empty())
             expected_ = name;
     }
 
     void hide(std::string_view word) {
-        result_ += mark_;
+        result_ += replacement_;
         quote_ = open_quote(word);
     }
 
-    const std::string_view line_, mark_;
+    const std::string_view line_, replacement_;
     std::string result_;
     Name named_ = none;     // credential named by the previous word
     Name expected_ = none;  // credential whose value may be the next word
@@ -330,7 +332,7 @@ class KeptLine {
 
 }  // namespace
 
-bool names_credential(std::string_view name) {
+bool is_credential_name(std::string_view name) {
     return contains_any(ascii_lower(name), credential_names);
 }
 
@@ -344,13 +346,13 @@ std::vector<std::string> redacted_lines(std::string_view text) {
 }
 
 std::string without_credentials(std::string_view whole, std::string_view language) {
-    const std::string mark = localize_text(language, "hidden-secret");
-    const std::string rest = without_private_keys(std::string{whole}, mark);
+    const std::string replacement = localize_text(language, "hidden-secret");
+    const std::string rest = without_private_keys(std::string{whole}, replacement);
     std::string_view text = rest;
     std::string result;
     while (true) {
         const auto end = text.find('\n');
-        result += KeptLine{text.substr(0, end), mark}.without_credentials();
+        result += StoredLine{text.substr(0, end), replacement}.without_credentials();
         if (end == std::string_view::npos) return result;
         result += '\n';
         text.remove_prefix(end + 1);

@@ -19,6 +19,6 @@ std::string redacted_summary(std::string_view text);
 std::string without_credentials(std::string_view text, std::string_view language);
 
 // Whether the name stands for a credential, such as a key or a password.
-bool names_credential(std::string_view name);
+bool is_credential_name(std::string_view name);
 
 }  // namespace base

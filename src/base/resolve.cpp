@@ -5,10 +5,10 @@ namespace base {
 namespace fs = std::filesystem;
 
 fs::path resolve(const fs::path& path) {
-    constexpr int most_links = 40;
+    constexpr int max_links = 40;
     std::error_code error;
     fs::path resolved = path;
-    for (int i = 0; i < most_links; ++i) {
+    for (int i = 0; i < max_links; ++i) {
         resolved = fs::weakly_canonical(resolved, error);
         fs::path before;  // path up to the first dangling symlink
         auto step = resolved.begin();

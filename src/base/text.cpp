@@ -11,7 +11,7 @@ namespace {
 
 constexpr char32_t replacement = 0xFFFD;
 
-bool continues(char byte) {
+bool is_continuation_byte(char byte) {
     return (static_cast<unsigned char>(byte) & 0xC0) == 0x80;
 }
 
@@ -121,7 +121,7 @@ std::string_view trim_start(std::string_view text) {
 std::string_view trim_end(std::string_view text) {
     while (!text.empty()) {
         std::size_t start = text.size() - 1;
-        while (start > 0 && continues(text[start]))
+        while (start > 0 && is_continuation_byte(text[start]))
             --start;
         std::string_view last = text.substr(start);
         if (!is_space(next_character(last))) break;
@@ -132,55 +132,55 @@ std::string_view trim_end(std::string_view text) {
 
 std::size_t count_characters(std::string_view text) {
     return static_cast<std::size_t>(
-        std::count_if(text.begin(), text.end(), [](char c) { return !continues(c); }));
+        std::count_if(text.begin(), text.end(), [](char c) { return !is_continuation_byte(c); }));
 }
 
-std::string_view first_characters(std::string_view text, std::size_t most) {
-    if (text.size() <= most) return text;
+std::string_view first_characters(std::string_view text, std::size_t max_length) {
+    if (text.size() <= max_length) return text;
     std::size_t at = 0;
     for (; at < text.size(); ++at) {
-        if (!continues(text[at]) && most-- == 0) break;
+        if (!is_continuation_byte(text[at]) && max_length-- == 0) break;
     }
     return text.substr(0, at);
 }
 
-std::string_view last_characters(std::string_view text, std::size_t most) {
+std::string_view last_characters(std::string_view text, std::size_t max_length) {
     std::size_t at = text.size();
-    while (at > 0 && most > 0) {
-        if (!continues(text[--at])) --most;
+    while (at > 0 && max_length > 0) {
+        if (!is_continuation_byte(text[--at])) --max_length;
     }
     return text.substr(at);
 }
 
-std::string_view first_bytes(std::string_view text, std::size_t most) {
-    if (text.size() <= most) return text;
-    while (most > 0 && continues(text[most]))
-        --most;
-    return text.substr(0, most);
+std::string_view first_bytes(std::string_view text, std::size_t max_length) {
+    if (text.size() <= max_length) return text;
+    while (max_length > 0 && is_continuation_byte(text[max_length]))
+        --max_length;
+    return text.substr(0, max_length);
 }
 
-std::string_view last_bytes(std::string_view text, std::size_t most) {
-    if (text.size() <= most) return text;
-    std::size_t at = text.size() - most;
-    while (at < text.size() && continues(text[at]))
+std::string_view last_bytes(std::string_view text, std::size_t max_length) {
+    if (text.size() <= max_length) return text;
+    std::size_t at = text.size() - max_length;
+    while (at < text.size() && is_continuation_byte(text[at]))
         ++at;
     return text.substr(at);
 }
 
-std::string shorten(std::string_view text, std::size_t most) {
-    const std::string_view kept = first_characters(text, most);
+std::string shorten(std::string_view text, std::size_t max_length) {
+    const std::string_view kept = first_characters(text, max_length);
     return kept.size() == text.size() ? std::string{text} : std::string{kept} + "…";
 }
 
-std::string collapse(std::string_view text, std::size_t most_characters) {
+std::string collapse_spaces(std::string_view text, std::size_t max_characters) {
     std::string collapsed;
     std::size_t characters = 0;
     for (const std::string_view word : words(text)) {
         if (!collapsed.empty()) {
-            if (++characters > most_characters) return collapsed;
+            if (++characters > max_characters) return collapsed;
             collapsed += ' ';
         }
-        const std::string_view piece = first_characters(word, most_characters - characters);
+        const std::string_view piece = first_characters(word, max_characters - characters);
         collapsed += piece;
         if (piece.size() < word.size()) return collapsed;
         characters += count_characters(piece);

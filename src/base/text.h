@@ -31,14 +31,14 @@ std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
 std::size_t count_characters(std::string_view text);
 
-std::string_view first_characters(std::string_view text, std::size_t most);
-std::string_view last_characters(std::string_view text, std::size_t most);
-std::string_view first_bytes(std::string_view text, std::size_t most);  // cut between characters
-std::string_view last_bytes(std::string_view text, std::size_t most);
-std::string shorten(std::string_view text, std::size_t most);  // with "…" after `most` characters when cut
+std::string_view first_characters(std::string_view text, std::size_t max_length);
+std::string_view last_characters(std::string_view text, std::size_t max_length);
+std::string_view first_bytes(std::string_view text, std::size_t max_length);  // cut between characters
+std::string_view last_bytes(std::string_view text, std::size_t max_length);
+std::string shorten(std::string_view text, std::size_t max_length);  // adds "…" to a text that it cuts
 
-// Trims the text, replaces runs of white space with one space and keeps at most `most_characters`.
-std::string collapse(std::string_view text, std::size_t most_characters = std::string::npos);
+// Trims the text, replaces runs of white space with one space and keeps at most `max_characters`.
+std::string collapse_spaces(std::string_view text, std::size_t max_characters = std::string::npos);
 
 // Returns the lines without their line endings, LF or CRLF.
 std::vector<std::string_view> lines(std::string_view text);
@@ -53,8 +53,8 @@ std::string_view trim(const Text& text LIFETIME_BOUND) {
     return trim(std::string_view{text});
 }
 template <std::same_as<std::string> Text>
-std::string_view first_characters(const Text& text LIFETIME_BOUND, std::size_t most) {
-    return first_characters(std::string_view{text}, most);
+std::string_view first_characters(const Text& text LIFETIME_BOUND, std::size_t max_length) {
+    return first_characters(std::string_view{text}, max_length);
 }
 template <std::same_as<std::string> Text>
 std::vector<std::string_view> lines(const Text& text LIFETIME_BOUND) {

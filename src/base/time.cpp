@@ -21,7 +21,7 @@ std::int64_t second_of_day(std::int64_t seconds) {
 }
 
 // Removes exactly `digits` decimal digits from the front and returns their value.
-std::optional<int> take_number(std::string_view& text, std::size_t digits) {
+std::optional<int> consume_number(std::string_view& text, std::size_t digits) {
     if (text.size() < digits) return std::nullopt;
     int value = 0;
     for (std::size_t i = 0; i < digits; ++i) {
@@ -32,20 +32,20 @@ std::optional<int> take_number(std::string_view& text, std::size_t digits) {
     return value;
 }
 
-bool take(std::string_view& text, std::string_view any_of) {
+bool consume(std::string_view& text, std::string_view any_of) {
     if (text.empty() || any_of.find(text.front()) == std::string_view::npos) return false;
     text.remove_prefix(1);
     return true;
 }
 
 // Removes a UTC offset, "Z" or "+02:00", from the front and returns it in seconds.
-std::optional<int> take_offset(std::string_view& text) {
-    if (take(text, "Zz")) return 0;
+std::optional<int> consume_offset(std::string_view& text) {
+    if (consume(text, "Zz")) return 0;
     const bool west = text.starts_with('-');
-    if (!take(text, "+-")) return std::nullopt;
-    const auto hours = take_number(text, 2);
-    if (!hours || *hours > 23 || !take(text, ":")) return std::nullopt;
-    const auto minutes = take_number(text, 2);
+    if (!consume(text, "+-")) return std::nullopt;
+    const auto hours = consume_number(text, 2);
+    if (!hours || *hours > 23 || !consume(text, ":")) return std::nullopt;
+    const auto minutes = consume_number(text, 2);
     if (!minutes || *minutes > 59) return std::nullopt;
     const int offset = (*hours * 60 + *minutes) * 60;
     return west ? -offset : offset;
@@ -74,27 +74,27 @@ void TestClock::advance(std::int64_t seconds) {
     test_milliseconds += seconds * 1000;
 }
 
-std::optional<std::int64_t> read_date_time(std::string_view text) {
+std::optional<std::int64_t> parse_date_time(std::string_view text) {
     using namespace std::chrono;
-    const auto y = take_number(text, 4);
-    if (!y || !take(text, "-")) return std::nullopt;
-    const auto m = take_number(text, 2);
-    if (!m || !take(text, "-")) return std::nullopt;
-    const auto d = take_number(text, 2);
-    if (!d || !take(text, "Tt ")) return std::nullopt;
+    const auto y = consume_number(text, 4);
+    if (!y || !consume(text, "-")) return std::nullopt;
+    const auto m = consume_number(text, 2);
+    if (!m || !consume(text, "-")) return std::nullopt;
+    const auto d = consume_number(text, 2);
+    if (!d || !consume(text, "Tt ")) return std::nullopt;
     const year_month_day date{year{*y}, month{static_cast<unsigned>(*m)}, day{static_cast<unsigned>(*d)}};
-    const auto hours = take_number(text, 2);
-    if (!date.ok() || !hours || *hours > 23 || !take(text, ":")) return std::nullopt;
-    const auto minutes = take_number(text, 2);
-    if (!minutes || *minutes > 59 || !take(text, ":")) return std::nullopt;
-    const auto seconds = take_number(text, 2);
+    const auto hours = consume_number(text, 2);
+    if (!date.ok() || !hours || *hours > 23 || !consume(text, ":")) return std::nullopt;
+    const auto minutes = consume_number(text, 2);
+    if (!minutes || *minutes > 59 || !consume(text, ":")) return std::nullopt;
+    const auto seconds = consume_number(text, 2);
     if (!seconds || *seconds > 60) return std::nullopt;
-    if (take(text, ".")) {
-        if (!take_number(text, 1)) return std::nullopt;
-        while (take(text, "0123456789")) {
+    if (consume(text, ".")) {
+        if (!consume_number(text, 1)) return std::nullopt;
+        while (consume(text, "0123456789")) {
         }
     }
-    const auto offset = take_offset(text);
+    const auto offset = consume_offset(text);
     if (!offset || !text.empty()) return std::nullopt;
     const std::int64_t midnight = sys_days{date}.time_since_epoch().count() * 86400LL;
     return midnight + *hours * 3600 + *minutes * 60 + std::min(*seconds, 59) - *offset;
@@ -103,14 +103,14 @@ std::optional<std::int64_t> read_date_time(std::string_view text) {
 double json_seconds(const nlohmann::json& value) {
     if (value.is_number()) return value.get<double>();
     if (!value.is_string()) return 0;
-    return static_cast<double>(read_date_time(value.get_ref<const std::string&>()).value_or(0));
+    return static_cast<double>(parse_date_time(value.get_ref<const std::string&>()).value_or(0));
 }
 
-std::optional<int> read_clock_time(std::string_view text) {
+std::optional<int> parse_clock_time(std::string_view text) {
     const std::size_t colon = text.find(':');
     if (text.size() != 5 || colon == std::string_view::npos) return std::nullopt;
-    const auto hours = read_number<unsigned>(text.substr(0, colon));
-    const auto minutes = read_number<unsigned>(text.substr(colon + 1));
+    const auto hours = parse_number<unsigned>(text.substr(0, colon));
+    const auto minutes = parse_number<unsigned>(text.substr(colon + 1));
     if (!hours || !minutes || *hours > 23 || *minutes > 59) return std::nullopt;
     return static_cast<int>(*hours * 60 + *minutes);
 }

@@ -22,7 +22,7 @@ bool is_digit(char c) {
 bool is_hex_digit(char c) {
     return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'f');
 }
-bool is_key_sign(char c) {
+bool is_key_character(char c) {
     return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c == '-';
 }
 
@@ -73,21 +73,21 @@ bool is_date_or_time(std::string_view token) {
     return (has_date || has_time) && token.find_first_not_of("0123456789-:+.TtZz ") == token.npos;
 }
 
-class Reader {
+class Parser {
   public:
-    explicit Reader(std::string_view text) : rest_(text) {}
+    explicit Parser(std::string_view text) : rest_(text) {}
 
     Json read() {
         Json document = Json::object();
         Json* table = &document;
         for (skip_lines(); !rest_.empty(); skip_lines()) {
-            if (take("[")) {
+            if (consume("[")) {
                 table = &begin_table(document);
             } else {
                 read_pair(*table, depth_);
             }
             skip_spaces();
-            check(rest_.empty() || rest_.front() == '#' || take_line_end());
+            check(rest_.empty() || rest_.front() == '#' || consume_line_end());
         }
         return document;
     }
@@ -95,30 +95,30 @@ class Reader {
   private:
     using Path = std::vector<std::string>;
 
-    bool take(std::string_view sign) {
+    bool consume(std::string_view sign) {
         if (!rest_.starts_with(sign)) return false;
         rest_.remove_prefix(sign.size());
         return true;
     }
-    bool take_line_end() { return take("\n") || take("\r\n"); }
+    bool consume_line_end() { return consume("\n") || consume("\r\n"); }
     template <class Fits>
-    std::string_view take_while(const Fits& fits) {
+    std::string_view consume_while(const Fits& fits) {
         const auto end = std::ranges::find_if_not(rest_, fits);
-        const std::string_view taken{rest_.begin(), end};
-        rest_.remove_prefix(taken.size());
-        return taken;
+        const std::string_view consumed{rest_.begin(), end};
+        rest_.remove_prefix(consumed.size());
+        return consumed;
     }
     void skip_spaces() {
-        take_while([](char c) { return c == ' ' || c == '\t'; });
+        consume_while([](char c) { return c == ' ' || c == '\t'; });
     }
     void skip_lines() {
         do {
             skip_spaces();
-            if (rest_.starts_with('#')) take_while([](char c) { return c != '\n'; });
-        } while (take_line_end());
+            if (rest_.starts_with('#')) consume_while([](char c) { return c != '\n'; });
+        } while (consume_line_end());
     }
 
-    char take_sign() {
+    char consume_character() {
         check(!rest_.empty());
         const char sign = rest_.front();
         check(sign == '\t' || (static_cast<unsigned char>(sign) >= ' ' && sign != 0x7f));
@@ -132,7 +132,7 @@ class Reader {
         if (const std::size_t which = signs.find(rest_.front()); which != signs.npos) {
             text += meant[which];
             rest_.remove_prefix(1);
-        } else if (const bool is_long = take("U"); is_long || take("u")) {
+        } else if (const bool is_long = consume("U"); is_long || consume("u")) {
             const std::size_t length = is_long ? 8 : 4;
             const auto code = parse<std::uint32_t>(rest_.substr(0, length), 16);
             check(rest_.size() >= length && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff));
@@ -140,8 +140,8 @@ class Reader {
             rest_.remove_prefix(length);
         } else {  // line continuation: the text continues at the next word
             skip_spaces();
-            check(has_lines && take_line_end());
-            take_while([](char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; });
+            check(has_lines && consume_line_end());
+            consume_while([](char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; });
         }
     }
 
@@ -151,20 +151,20 @@ class Reader {
         const bool has_lines = may_have_lines && rest_.starts_with(three);
         const std::string_view end = std::string_view{three}.substr(0, has_lines ? 3 : 1);
         rest_.remove_prefix(end.size());
-        if (has_lines) take_line_end();
+        if (has_lines) consume_line_end();
         std::string text;
-        while (!take(end)) {
-            if (quote == '"' && take("\\")) {
+        while (!consume(end)) {
+            if (quote == '"' && consume("\\")) {
                 read_escape(text, has_lines);
-            } else if (take_line_end()) {
+            } else if (consume_line_end()) {
                 check(has_lines);
                 text += '\n';
             } else {
-                text += take_sign();
+                text += consume_character();
             }
         }
         for (int more = 0; has_lines && more < 2 && rest_.starts_with(quote); ++more)
-            text += take_sign();  // quotes right before the closing ones belong to the text
+            text += consume_character();  // quotes right before the closing ones belong to the text
         return text;
     }
 
@@ -173,98 +173,98 @@ class Reader {
         do {
             skip_spaces();
             const bool is_quoted = rest_.starts_with('"') || rest_.starts_with('\'');
-            path.push_back(is_quoted ? read_text(false) : std::string{take_while(is_key_sign)});
+            path.push_back(is_quoted ? read_text(false) : std::string{consume_while(is_key_character)});
             check(is_quoted || !path.back().empty());
             skip_spaces();
-        } while (take("."));
+        } while (consume("."));
         return path;
     }
 
-    Json& enter(Json& table, const std::string& name) {
+    Json& open_table(Json& table, const std::string& name) {
         Json& next = table[name];
         if (next.is_null()) next = Json::object();
-        if (next.is_array() && lists_.contains(next.get_ptr<Json::array_t*>())) return next.back();
-        check(next.is_object() && !closed_.contains(next.get_ptr<Json::object_t*>()));
+        if (next.is_array() && table_arrays_.contains(next.get_ptr<Json::array_t*>())) return next.back();
+        check(next.is_object() && !inline_tables_.contains(next.get_ptr<Json::object_t*>()));
         return next;
     }
 
     // Reads a table header: "[a.b]", or "[[a.b]]", which appends a table to an array.
     Json& begin_table(Json& document) {
-        const bool is_in_list = take("[");
+        const bool is_in_list = consume("[");
         const Path path = read_path();
-        check(take(is_in_list ? "]]" : "]"));
+        check(consume(is_in_list ? "]]" : "]"));
         depth_ = 2 * path.size();
         check(depth_ < max_json_depth);
         Json* parent = &document;
         for (std::size_t at = 0; at + 1 < path.size(); ++at)
-            parent = &enter(*parent, path[at]);
+            parent = &open_table(*parent, path[at]);
         if (!is_in_list) {
-            Json& table = enter(*parent, path.back());
-            check(begun_.insert(table.get_ptr<Json::object_t*>()).second);
+            Json& table = open_table(*parent, path.back());
+            check(defined_tables_.insert(table.get_ptr<Json::object_t*>()).second);
             return table;
         }
         Json& list = (*parent)[path.back()];
         if (list.is_null()) {
             list = Json::array();
-            lists_.insert(list.get_ptr<Json::array_t*>());
+            table_arrays_.insert(list.get_ptr<Json::array_t*>());
         }
-        check(list.is_array() && lists_.contains(list.get_ptr<Json::array_t*>()));
+        check(list.is_array() && table_arrays_.contains(list.get_ptr<Json::array_t*>()));
         return list.emplace_back(Json::object());
     }
 
     void read_pair(Json& table, std::size_t depth) {
         const Path path = read_path();
         depth += path.size();
-        check(take("=") && depth < max_json_depth);
+        check(consume("=") && depth < max_json_depth);
         skip_spaces();
         Json* parent = &table;
         for (std::size_t at = 0; at + 1 < path.size(); ++at)
-            parent = &enter(*parent, path[at]);
-        Json& place = (*parent)[path.back()];
-        check(place.is_null());
-        place = read_value(depth);
+            parent = &open_table(*parent, path[at]);
+        Json& target = (*parent)[path.back()];
+        check(target.is_null());
+        target = read_value(depth);
     }
 
     Json read_value(std::size_t depth) {
         check(!rest_.empty() && depth < max_json_depth);
         if (rest_.front() == '"' || rest_.front() == '\'') return read_text(true);
-        if (take("[")) return read_list(depth);
-        if (take("{")) return read_inline_table(depth);
-        return read_plain();
+        if (consume("[")) return read_list(depth);
+        if (consume("{")) return read_inline_table(depth);
+        return read_bare_value();
     }
 
     Json read_list(std::size_t depth) {
         Json list = Json::array();
-        for (skip_lines(); !take("]"); skip_lines()) {
+        for (skip_lines(); !consume("]"); skip_lines()) {
             list.push_back(read_value(depth + 1));
             skip_lines();
-            check(take(",") || rest_.starts_with(']'));
+            check(consume(",") || rest_.starts_with(']'));
         }
         return list;
     }
 
     Json read_inline_table(std::size_t depth) {
         Json table = Json::object();
-        for (skip_lines(); !take("}"); skip_lines()) {
+        for (skip_lines(); !consume("}"); skip_lines()) {
             read_pair(table, depth);
             skip_lines();
-            check(take(",") || rest_.starts_with('}'));
+            check(consume(",") || rest_.starts_with('}'));
         }
-        closed_.insert(table.get_ptr<Json::object_t*>());
+        inline_tables_.insert(table.get_ptr<Json::object_t*>());
         return table;
     }
 
-    Json read_plain() {
+    Json read_bare_value() {
         const auto is_inside = [](char c) {
             return std::string_view{" \t\r\n,]}#"}.find(c) == std::string_view::npos;
         };
-        std::string token{take_while(is_inside)};
+        std::string token{consume_while(is_inside)};
         if (token == "true" || token == "false") return token == "true";
         if (!is_date_or_time(token)) return read_number(token);
         if (token.size() == 10 && rest_.size() > 3 && rest_[0] == ' ' && is_digit(rest_[1]) &&
             rest_[3] == ':') {
             rest_.remove_prefix(1);
-            token.append(" ").append(take_while(is_inside));
+            token.append(" ").append(consume_while(is_inside));
             check(is_date_or_time(token));
         }
         return token;
@@ -274,18 +274,18 @@ class Reader {
     std::size_t depth_ = 0;  // nesting depth of the current table
     // Tables that a header has defined, inline tables, which can't be extended, and arrays of tables, which
     // can.
-    std::set<const Json::object_t*> begun_, closed_;
-    std::set<const Json::array_t*> lists_;
+    std::set<const Json::object_t*> defined_tables_, inline_tables_;
+    std::set<const Json::array_t*> table_arrays_;
 };
 
 }  // namespace
 
-std::optional<Json> read_toml(std::string_view text) {
+std::optional<Json> parse_toml(std::string_view text) {
     constexpr std::string_view mark = "\xef\xbb\xbf";
     if (text.starts_with(mark)) text.remove_prefix(mark.size());
     if (!is_utf8(text)) return std::nullopt;
     try {
-        return Reader{text}.read();
+        return Parser{text}.read();
     } catch (const Invalid&) {
         return std::nullopt;
     }

@@ -13,12 +13,12 @@ Browsers::~Browsers() {
 }
 
 std::vector<std::pair<std::string, std::shared_ptr<Pane>>> Browsers::all() const {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     return {panes_.begin(), panes_.end()};
 }
 
-std::shared_ptr<Pane> Browsers::of(const std::string& agent) {
-    const std::lock_guard held{mutex_};
+std::shared_ptr<Pane> Browsers::pane_of(const std::string& agent) {
+    const std::lock_guard lock{mutex_};
     const auto known = panes_.find(agent);
     if (known != panes_.end()) return known->second;
     return panes_.emplace(agent, std::make_shared<Pane>(profile_, agent, scale_)).first->second;
@@ -30,7 +30,7 @@ void Browsers::hide_all_but(std::string_view agent) {
 }
 
 std::shared_ptr<Pane> Browsers::find(std::string_view agent) const {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     const auto pane = panes_.find(agent);
     return pane == panes_.end() ? nullptr : pane->second;
 }
@@ -40,7 +40,7 @@ void Browsers::close(std::string_view agent) {
 }
 
 std::string Browsers::picture(std::string_view path) const {
-    path.remove_prefix(picture_address.size());
+    path.remove_prefix(picture_url_prefix.size());
     const auto pane = find(path.substr(0, path.find('/')));
     const auto browser = pane ? pane->find() : nullptr;
     return browser ? browser->picture() : std::string{};

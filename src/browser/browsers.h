@@ -6,7 +6,7 @@
 namespace browser {
 
 // Address from which the front end loads the picture of an agent's page: "/browser/AGENT/NUMBER".
-inline constexpr std::string_view picture_address = "/browser/";
+inline constexpr std::string_view picture_url_prefix = "/browser/";
 
 // The browsers of all agents. At most one of them is shown to the user.
 class Browsers {
@@ -15,7 +15,7 @@ class Browsers {
     ~Browsers();  // closes them
     Browsers(const Browsers&) = delete;
 
-    std::shared_ptr<Pane> of(const std::string& agent);  // fails with "Choose an agent for the browser"
+    std::shared_ptr<Pane> pane_of(const std::string& agent);  // fails with "Choose an agent for the browser"
     void hide_all_but(std::string_view agent);
     void close(std::string_view agent);
 

@@ -13,8 +13,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_output = 16 << 10;
-constexpr std::chrono::seconds time_to_save{10};
+constexpr std::size_t max_output = 16 << 10;
+constexpr std::chrono::seconds grace_period{10};
 
 struct Pipe {
     Pipe() {
@@ -28,7 +28,7 @@ struct Pipe {
 
 // Removes the lock of a killed browser. If the computer was renamed since, the browser would take the lock
 // for another computer's and refuse to start. While the app runs, nothing else uses these profiles.
-void remove_left_lock(const fs::path& profile) {
+void remove_stale_lock(const fs::path& profile) {
     for (const char* const name : {"SingletonLock", "SingletonSocket", "SingletonCookie"}) {
         std::error_code ignored;
         fs::remove(profile / name, ignored);
@@ -38,7 +38,7 @@ void remove_left_lock(const fs::path& profile) {
 // Disabled features. They open windows that are missing in the picture and block the page until they are
 // answered, or they end the browser. Pages cope without them: they show a sign-in page or use ordinary file
 // dialogs.
-constexpr const char* not_offered =
+constexpr const char* disabled_features =
     "DocumentPictureInPictureAPI,EyeDropperAPI,FedCm,FileSystemAccessLocal,GetDisplayMedia,PaymentRequest,"
     "WebIdentityDigitalCredentials";
 
@@ -48,7 +48,7 @@ platform::Environment environment(const fs::path& profile) {
     const fs::path desktop = profile / "desktop";
     base::make_private_folder(desktop);
     base::write_file(desktop / "xdg-settings", "#!/bin/sh\necho yes\n", 0700);
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::app_environment();
     environment["PATH"] = desktop.string() + ":" + environment["PATH"];
     return environment;
 }
@@ -57,12 +57,12 @@ std::vector<std::string> arguments(const fs::path& program, const fs::path& prof
     return {program.string(),
             "--ozone-platform=headless",  // not --headless, which pages can detect
             "--remote-debugging-pipe",
-            fmt::format("--disable-blink-features=AutomationControlled,{}", not_offered),
+            fmt::format("--disable-blink-features=AutomationControlled,{}", disabled_features),
             "--disable-print-preview",  // nobody could close the preview
             "--no-first-run",
             "--no-default-browser-check",
             "--disk-cache-size=104857600",
-            fmt::format("--window-size={},{}", usual_width, usual_height),
+            fmt::format("--window-size={},{}", default_width, default_height),
             fmt::format("--force-device-scale-factor={}", scale),
             "--user-data-dir=" + profile.string(),
             "about:blank"};
@@ -79,22 +79,23 @@ std::string reason_in(const std::string& errors) {
 
 }  // namespace
 
-Chromium::Chromium(const fs::path& program, const fs::path& profile, double scale, DevTools::Hear hear) {
-    remove_left_lock(profile);
+Chromium::Chromium(const fs::path& program, const fs::path& profile, double scale,
+                   DevTools::MessageHandler on_message) {
+    remove_stale_lock(profile);
     Pipe to_browser, from_browser;
     process_.emplace(
         platform::Program{.arguments = arguments(program, profile, scale),
                           .environment = environment(profile),
                           .descriptors = {{3, to_browser.read.get()}, {4, from_browser.write.get()}},
-                          .finishing = time_to_save});
-    output_.emplace(process_->output(), most_output);
-    errors_.emplace(process_->errors(), most_output);
+                          .grace_period = grace_period});
+    output_.emplace(process_->output(), max_output);
+    errors_.emplace(process_->errors(), max_output);
     to_browser.read.reset();
     from_browser.write.reset();
     devtools_ = std::make_shared<DevTools>(std::move(to_browser.write), std::move(from_browser.read),
-                                           std::move(hear));
+                                           std::move(on_message));
     try {
-        devtools_->ask("Browser.getVersion", Json::object(), {}, std::chrono::seconds{30});
+        devtools_->call("Browser.getVersion", Json::object(), {}, std::chrono::seconds{30});
     } catch (const Failure&) {
         process_->stop();
         throw Failure{reason_in(errors_->wait())};
@@ -107,7 +108,7 @@ Chromium::~Chromium() {
 
 void Chromium::end() {
     std::call_once(ended_, [this] {
-        devtools_->tell("Browser.close");
+        devtools_->send("Browser.close");
         process_->stop();
         devtools_->wait_for_end();
     });

@@ -9,7 +9,7 @@
 namespace browser {
 
 // Minimum size of a hidden page in CSS pixels.
-inline constexpr int usual_width = 1100, usual_height = 760;
+inline constexpr int default_width = 1100, default_height = 760;
 
 // A running browser without visible windows. The destructor closes it gracefully, so that recent data such as
 // a sign-in is saved. If the app dies, the browser exits by itself.
@@ -17,7 +17,7 @@ class Chromium {
   public:
     // `scale` is the number of screen pixels per CSS pixel. Fails with the browser's error message.
     Chromium(const std::filesystem::path& program, const std::filesystem::path& profile, double scale,
-             DevTools::Hear hear);
+             DevTools::MessageHandler on_message);
     ~Chromium();
 
     void end();  // notifies everyone who still uses devtools()

@@ -12,7 +12,7 @@ namespace {
 
 constexpr char end_of_message = '\0';
 
-Json message_of(const char* method, Json params, const std::string& session) {
+Json make_message(const char* method, Json params, const std::string& session) {
     Json message{{"method", method}, {"params", std::move(params)}};
     if (!session.empty()) message["sessionId"] = session;
     return message;
@@ -20,37 +20,37 @@ Json message_of(const char* method, Json params, const std::string& session) {
 
 // Start of the message that asks whether a page may send a request. It contains the whole request body in two
 // encodings.
-constexpr std::string_view question = R"({"method":"Fetch.requestPaused")";
-constexpr std::size_t most_of_question = 1 << 20;
+constexpr std::string_view request_paused_prefix = R"({"method":"Fetch.requestPaused")";
+constexpr std::size_t max_request_paused_size = 1 << 20;
 
 // Empties long strings in incomplete JSON. The last string may continue in the next piece, and its last
 // character may escape the next one.
 std::string empty_long_texts(std::string_view json) {
-    constexpr std::size_t is_long = 100'000;
-    std::string kept;
+    constexpr std::size_t max_kept_text = 100'000;
+    std::string result;
     for (std::size_t from = 0; from < json.size();) {
         const std::size_t begin = std::min(json.find('"', from), json.size() - 1) + 1;
-        kept += json.substr(from, begin - from);
+        result += json.substr(from, begin - from);
         std::size_t end = begin;
         while (end < json.size() && json[end] != '"')
             end += json[end] == '\\' ? 2 : 1;
-        if (end - begin <= is_long) {
-            kept += json.substr(begin, end - begin);
+        if (end - begin <= max_kept_text) {
+            result += json.substr(begin, end - begin);
         } else if (end > json.size()) {
-            kept += '\\';
+            result += '\\';
         }
-        if (end < json.size()) kept += '"';
+        if (end < json.size()) result += '"';
         from = end + 1;
     }
-    return kept;
+    return result;
 }
 
 }  // namespace
 
-DevTools::DevTools(base::Descriptor to_browser, base::Descriptor from_browser, Hear hear)
+DevTools::DevTools(base::Descriptor to_browser, base::Descriptor from_browser, MessageHandler handler)
     : to_browser_(std::move(to_browser)),
       from_browser_(std::move(from_browser)),
-      hear_(std::make_shared<const Hear>(std::move(hear))),
+      default_handler_(std::make_shared<const MessageHandler>(std::move(handler))),
       reader_([this] { read(); }) {}
 
 DevTools::~DevTools() {
@@ -61,13 +61,13 @@ void DevTools::wait_for_end() {
     if (reader_.joinable()) reader_.join();
 }
 
-Json DevTools::ask(const char* method, Json params, const std::string& session,
-                   std::chrono::milliseconds patience) {
+Json DevTools::call(const char* method, Json params, const std::string& session,
+                    std::chrono::milliseconds timeout) {
     const auto promise = std::make_shared<std::promise<Json>>();
     std::future<Json> answer = promise->get_future();
-    pass(message_of(method, std::move(params), session),
-         [promise](const Json& message) { promise->set_value(message); });
-    if (answer.wait_for(patience) != std::future_status::ready) throw Failure{"The browser does not answer"};
+    forward(make_message(method, std::move(params), session),
+            [promise](const Json& message) { promise->set_value(message); });
+    if (answer.wait_for(timeout) != std::future_status::ready) throw Failure{"The browser does not answer"};
     Json message = answer.get();
     if (message.is_null()) throw Failure{"The browser has ended"};
     if (const Json& error = base::member(message, "error"); !error.is_null())
@@ -75,56 +75,56 @@ Json DevTools::ask(const char* method, Json params, const std::string& session,
     return std::move(message["result"]);
 }
 
-void DevTools::tell(const char* method, Json params, const std::string& session) {
-    pass(message_of(method, std::move(params), session), [](const Json&) {});
+void DevTools::send(const char* method, Json params, const std::string& session) {
+    forward(make_message(method, std::move(params), session), [](const Json&) {});
 }
 
-bool DevTools::free_page(const std::string& session) {
-    constexpr std::chrono::seconds patience{1};
+bool DevTools::terminate_hanging_script(const std::string& session) {
+    constexpr std::chrono::seconds timeout{1};
     try {
-        ask("Runtime.evaluate", {{"expression", "0"}}, session, patience);
+        call("Runtime.evaluate", {{"expression", "0"}}, session, timeout);
         return true;
     } catch (const Failure&) {
-        tell("Runtime.terminateExecution", Json::object(), session);
+        send("Runtime.terminateExecution", Json::object(), session);
         return false;
     }
 }
 
-void DevTools::pass(Json message, Hear answer) {
-    std::unique_lock held{mutex_};
+void DevTools::forward(Json message, MessageHandler answer) {
+    std::unique_lock lock{mutex_};
     if (has_ended_) {
-        held.unlock();
+        lock.unlock();
         return answer(nullptr);
     }
-    message["id"] = ++last_;
-    waiting_.emplace(last_, std::move(answer));
-    held.unlock();
+    message["id"] = ++last_id_;
+    pending_.emplace(last_id_, std::move(answer));
+    lock.unlock();
     write(message);
 }
 
 void DevTools::write(const Json& message) {
-    const std::lock_guard held{writing_};
+    const std::lock_guard lock{write_mutex_};
     try {
-        base::write_all(to_browser_.get(), base::write_json(message) + end_of_message);
+        base::write_all(to_browser_.get(), base::serialize_json(message) + end_of_message);
     } catch (const Failure&) {
         // The browser has ended, which the reader thread reports to all clients.
     }
 }
 
-void DevTools::take_over(const std::string& session, Hear hear) {
-    const std::lock_guard held{mutex_};
-    owners_[session] = std::make_shared<const Hear>(std::move(hear));
+void DevTools::set_session_handler(const std::string& session, MessageHandler handler) {
+    const std::lock_guard lock{mutex_};
+    session_handlers_[session] = std::make_shared<const MessageHandler>(std::move(handler));
 }
 
-void DevTools::leave(const std::string& session) {
+void DevTools::detach_session(const std::string& session) {
     {
-        const std::lock_guard held{mutex_};
-        const auto found = owners_.find(session);
-        if (found == owners_.end()) return;
-        const Owner owner = found->second;
-        std::erase_if(owners_, [&](const auto& entry) { return entry.second == owner; });
+        const std::lock_guard lock{mutex_};
+        const auto found = session_handlers_.find(session);
+        if (found == session_handlers_.end()) return;
+        const SharedHandler handler = found->second;
+        std::erase_if(session_handlers_, [&](const auto& entry) { return entry.second == handler; });
     }
-    tell("Target.detachFromTarget", {{"sessionId", session}});
+    send("Target.detachFromTarget", {{"sessionId", session}});
 }
 
 void DevTools::read() {
@@ -140,52 +140,54 @@ void DevTools::read() {
         for (std::size_t end; (end = bytes.find(end_of_message, std::max(begin, searched))) != bytes.npos;
              begin = end + 1) {
             const auto message =
-                base::read_json(std::string_view{bytes}.substr(begin, end - begin), of_browser);
-            if (message && message->is_object()) take(*message);
+                base::parse_json(std::string_view{bytes}.substr(begin, end - begin), message_json_options);
+            if (message && message->is_object()) dispatch(*message);
         }
         bytes.erase(0, begin);
-        if (bytes.size() > most_of_question && bytes.starts_with(question)) bytes = empty_long_texts(bytes);
+        if (bytes.size() > max_request_paused_size && bytes.starts_with(request_paused_prefix))
+            bytes = empty_long_texts(bytes);
         searched = bytes.size();
     }
-    end();
+    notify_end();
 }
 
-void DevTools::take(const Json& message) {
-    Hear answer;
-    Owner owner = hear_;
+void DevTools::dispatch(const Json& message) {
+    MessageHandler answer;
+    SharedHandler handler = default_handler_;
     {
-        const std::lock_guard held{mutex_};
-        if (const auto asked = waiting_.find(base::integer(message, "id")); asked != waiting_.end()) {
-            answer = std::move(asked->second);
-            waiting_.erase(asked);
-        } else if (const auto found = owners_.find(base::text(message, "sessionId"));
-                   found != owners_.end()) {
-            owner = found->second;
+        const std::lock_guard lock{mutex_};
+        if (const auto pending = pending_.find(base::integer(message, "id")); pending != pending_.end()) {
+            answer = std::move(pending->second);
+            pending_.erase(pending);
+        } else if (const auto found = session_handlers_.find(base::text(message, "sessionId"));
+                   found != session_handlers_.end()) {
+            handler = found->second;
             const std::string_view opened = base::text(base::member(message, "params"), "sessionId");
-            if (base::is_text(message, "method", "Target.attachedToTarget")) owners_.emplace(opened, owner);
-            if (base::is_text(message, "method", "Target.detachedFromTarget"))
-                owners_.erase(std::string{opened});
+            if (base::text_equals(message, "method", "Target.attachedToTarget"))
+                session_handlers_.emplace(opened, handler);
+            if (base::text_equals(message, "method", "Target.detachedFromTarget"))
+                session_handlers_.erase(std::string{opened});
         }
     }
-    answer ? answer(message) : (*owner)(message);
+    answer ? answer(message) : (*handler)(message);
 }
 
-void DevTools::end() {
-    std::map<std::int64_t, Hear> waiting;
-    std::map<std::string, Owner, std::less<>> owners;
+void DevTools::notify_end() {
+    std::map<std::int64_t, MessageHandler> pending;
+    std::map<std::string, SharedHandler, std::less<>> handlers;
     {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         has_ended_ = true;
-        waiting.swap(waiting_);
-        owners.swap(owners_);
+        pending.swap(pending_);
+        handlers.swap(session_handlers_);
     }
-    for (const auto& [id, answer] : waiting)
+    for (const auto& [id, answer] : pending)
         answer(nullptr);
-    std::set<Owner> told{hear_};
-    for (const auto& [session, owner] : owners)
-        told.insert(owner);
-    for (const Owner& owner : told)
-        (*owner)(nullptr);
+    std::set<SharedHandler> notified{default_handler_};
+    for (const auto& [session, handler] : handlers)
+        notified.insert(handler);
+    for (const SharedHandler& handler : notified)
+        (*handler)(nullptr);
 }
 
 }  // namespace browser

@@ -13,7 +13,7 @@
 namespace browser {
 
 // Allows deep nesting, since an agent reads page content that is nested as deeply as the page's elements.
-inline constexpr base::JsonForm of_browser{.levels = 1'000};
+inline constexpr base::JsonOptions message_json_options{.max_depth = 1'000};
 
 // DevTools protocol connection to a Chromium, over the pipe that it was started with. Each client has its own
 // sessions.
@@ -21,51 +21,51 @@ class DevTools {
   public:
     // Receives a complete message from the browser, or null once the browser has ended. Called on the reader
     // thread, so it must not wait for an answer.
-    using Hear = std::function<void(const Json& message)>;
+    using MessageHandler = std::function<void(const Json& message)>;
 
-    // `hear` receives the messages of all sessions that were not taken over.
-    DevTools(base::Descriptor to_browser, base::Descriptor from_browser, Hear hear);
+    // `handler` receives the messages of all sessions that were not taken over.
+    DevTools(base::Descriptor to_browser, base::Descriptor from_browser, MessageHandler handler);
     ~DevTools();
     DevTools(const DevTools&) = delete;
 
     void wait_for_end();  // until the last callback has returned
 
-    // Sends a command and returns its result. Fails with the browser's error message, or after `patience`.
-    Json ask(const char* method, Json params = Json::object(), const std::string& session = {},
-             std::chrono::milliseconds patience = std::chrono::seconds{10});
+    // Sends a command and returns its result. Fails with the browser's error message, or after `timeout`.
+    Json call(const char* method, Json params = Json::object(), const std::string& session = {},
+              std::chrono::milliseconds timeout = std::chrono::seconds{10});
 
     // Sends a command without waiting for its result. Commands from one thread arrive in order.
-    void tell(const char* method, Json params = Json::object(), const std::string& session = {});
+    void send(const char* method, Json params = Json::object(), const std::string& session = {});
 
     // Terminates a script that never ends, since it would block leaving its page. Returns true if there was
     // none.
-    bool free_page(const std::string& session);
+    bool terminate_hanging_script(const std::string& session);
 
     // Forwards a client's message with a new id. `answer` receives the browser's complete reply.
-    void pass(Json message, Hear answer);
+    void forward(Json message, MessageHandler answer);
 
-    // Redirects the messages of this session, and of sessions opened in it, to `hear`.
-    void take_over(const std::string& session, Hear hear);
-    void leave(const std::string& session);
+    // Redirects the messages of this session, and of sessions opened in it, to `handler`.
+    void set_session_handler(const std::string& session, MessageHandler handler);
+    void detach_session(const std::string& session);
 
   private:
-    using Owner = std::shared_ptr<const Hear>;
+    using SharedHandler = std::shared_ptr<const MessageHandler>;
 
     void read();
-    void take(const Json& message);
-    void end();
+    void dispatch(const Json& message);
+    void notify_end();
     void write(const Json& message);
 
     const base::Descriptor to_browser_, from_browser_;
-    const Owner hear_;
-    std::mutex writing_;
+    const SharedHandler default_handler_;
+    std::mutex write_mutex_;
 
     std::mutex mutex_;
     bool has_ended_ = false;
-    std::int64_t last_ = 0;
-    std::map<std::int64_t, Hear> waiting_;
-    std::map<std::string, Owner, std::less<>> owners_;  // by session
-    std::thread reader_;                                // last member, since it uses the others
+    std::int64_t last_id_ = 0;
+    std::map<std::int64_t, MessageHandler> pending_;
+    std::map<std::string, SharedHandler, std::less<>> session_handlers_;
+    std::thread reader_;  // last member, since it uses the others
 };
 
 }  // namespace browser

@@ -27,42 +27,44 @@ bool reserve(const fs::path& file) {
     throw std::system_error{errno, std::generic_category()};
 }
 
-// Returns the path with `mark` before the file extension. Shortens names that would be too long for a file.
-fs::path marked(const fs::path& folder, std::string_view name, const std::string& mark) {
-    constexpr std::size_t longest = 255;  // bytes
-    constexpr std::size_t longest_ending = 20;
+// Returns the path with `suffix` before the file extension. Shortens names that would be too long for a file.
+fs::path path_with_suffix(const fs::path& folder, std::string_view name, const std::string& suffix) {
+    constexpr std::size_t max_name = 255;  // bytes
+    constexpr std::size_t max_extension = 20;
     const std::size_t dot = std::min(name.rfind('.'), name.size());
-    const std::size_t end = dot == 0 || name.size() - dot > longest_ending ? name.size() : dot;
-    const std::string_view ending = name.substr(end);
-    const std::size_t room = longest - mark.size() - ending.size();
-    return folder / fmt::format("{}{}{}", base::first_bytes(name.substr(0, end), room), mark, ending);
+    const std::size_t end = dot == 0 || name.size() - dot > max_extension ? name.size() : dot;
+    const std::string_view extension = name.substr(end);
+    const std::size_t max_stem = max_name - suffix.size() - extension.size();
+    return folder /
+           fmt::format("{}{}{}", base::first_bytes(name.substr(0, end), max_stem), suffix, extension);
 }
 
-fs::path reserve_like(const fs::path& folder, const std::string& name) {
-    if (fs::path file = marked(folder, name, ""); reserve(file)) return file;
+fs::path reserve_free_path(const fs::path& folder, const std::string& name) {
+    if (fs::path file = path_with_suffix(folder, name, ""); reserve(file)) return file;
     for (int number = 2; number < 1000; ++number)
-        if (fs::path file = marked(folder, name, fmt::format(" ({})", number)); reserve(file)) return file;
-    fs::path file = marked(folder, name, fmt::format(" ({})", base::new_uuid()));
+        if (fs::path file = path_with_suffix(folder, name, fmt::format(" ({})", number)); reserve(file))
+            return file;
+    fs::path file = path_with_suffix(folder, name, fmt::format(" ({})", base::new_uuid()));
     reserve(file);
     return file;
 }
 
 }  // namespace
 
-fs::path keep_download(const fs::path& fetched, const fs::path& folder, std::string_view name) {
+fs::path save_download(const fs::path& downloaded, const fs::path& folder, std::string_view name) {
     fs::create_directories(folder);
-    const fs::path file = reserve_like(folder, file_name(name));
-    std::error_code is_elsewhere;
-    fs::rename(fetched, file, is_elsewhere);
-    if (!is_elsewhere) return file;
+    const fs::path file = reserve_free_path(folder, file_name(name));
+    std::error_code rename_error;
+    fs::rename(downloaded, file, rename_error);
+    if (!rename_error) return file;
     try {
-        fs::copy_file(fetched, file, fs::copy_options::overwrite_existing);
+        fs::copy_file(downloaded, file, fs::copy_options::overwrite_existing);
     } catch (const fs::filesystem_error&) {
         std::error_code ignored;
         fs::remove(file, ignored);  // a partial file would look complete
         throw;
     }
-    fs::remove(fetched, is_elsewhere);
+    fs::remove(downloaded, rename_error);
     return file;
 }
 

@@ -15,7 +15,7 @@ class Input {
     // Sends pointer and key events in order. Instead of a click that would open a <select>, returns {chosen,
     // options}, since the browser's own menu would be invisible.
     Json send(DevTools& devtools, const std::string& session, const Json& events);
-    void choose(DevTools& devtools, int index);  // in the last <select> that send() has returned
+    void choose_option(DevTools& devtools, int index);  // in the last <select> that send() has returned
 
     bool has_just_acted() const;
 
@@ -24,14 +24,15 @@ class Input {
         std::string session;
         Json node;  // its backendNodeId
     };
-    void note_act();
-    static Json read_list(DevTools& devtools, const Element& list);
-    std::optional<Element> list_at(DevTools& devtools, const std::string& session, double x, double y) const;
+    void record_activity();
+    static Json read_options(DevTools& devtools, const Element& list);
+    std::optional<Element> select_at(DevTools& devtools, const std::string& session, double x,
+                                     double y) const;
 
     const FindFrame find_frame_;
     mutable std::mutex mutex_;
-    std::optional<Element> list_ GUARDED_BY(mutex_);
-    std::chrono::steady_clock::time_point acted_ GUARDED_BY(mutex_){};
+    std::optional<Element> select_ GUARDED_BY(mutex_);
+    std::chrono::steady_clock::time_point last_activity_ GUARDED_BY(mutex_){};
 };
 
 }  // namespace browser

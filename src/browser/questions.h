@@ -10,18 +10,18 @@ namespace browser {
 class Questions {
   public:
     // The user's activity when a page asks something.
-    struct Person {
+    struct UserActivity {
         bool sees_page = false;
         bool just_acted = false;  // in the page
     };
 
     // Handles a message of the browser. Returns whether the pending questions have changed.
-    bool take(DevTools& devtools, const Json& message, const Person& person);
-    bool forget(const std::string& session);  // when the page is closed or replaced
+    bool handle_message(DevTools& devtools, const Json& message, const UserActivity& user);
+    bool remove_for_page(const std::string& session);  // when the page is closed or replaced
 
     // Call when the user leaves a page. If one of its dialogs is unanswered, dismisses further ones for a
     // while, since some pages never stop asking, and returns true.
-    bool leave(const std::string& session);
+    bool suppress_dialogs(const std::string& session);
 
     // Returns the first question as {id, kind, …}, null if there is none. Kinds: "alert", "confirm", "prompt"
     // and "beforeunload" with `message`, "signin" with `site`, "files" with `several`, and "crash", after
@@ -32,19 +32,20 @@ class Questions {
         std::int64_t id;
         std::string session;
         Json shown;
-        Json asked;  // parameters of the browser's message
+        Json params;  // parameters of the browser's message
     };
-    std::optional<Question> take_out(std::int64_t id);
+    std::optional<Question> extract(std::int64_t id);
 
   private:
     void add(const Json& message, Json shown);
-    bool is_left(const std::string& session) const;
-    void stay(const std::string& session);
+    bool are_dialogs_suppressed(const std::string& session) const;
+    void allow_dialogs(const std::string& session);
 
     mutable std::mutex mutex_;
     std::vector<Question> all_ GUARDED_BY(mutex_);
     std::int64_t last_ GUARDED_BY(mutex_) = 0;
-    std::map<std::string, std::chrono::steady_clock::time_point> left_ GUARDED_BY(mutex_);  // by session
+    // By session.
+    std::map<std::string, std::chrono::steady_clock::time_point> suppressed_since_ GUARDED_BY(mutex_);
 };
 
 // Sends the user's answer: {accept}, and with it `text`, `name` and `password`, or `files`.

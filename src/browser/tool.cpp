@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/json_file.h"
-#include "base/lock_unless.h"
+#include "base/lock_unless_stopped.h"
 #include "base/text.h"
 #include "net/hosts.h"
 #include "platform/child.h"
@@ -23,24 +23,24 @@ namespace fs = std::filesystem;
 constexpr std::string_view package = "chrome-devtools-mcp";
 constexpr std::string_view version = "1.12.0";
 constexpr const char* script = "node_modules/chrome-devtools-mcp/build/src/bin/chrome-devtools-mcp.js";
-constexpr std::chrono::seconds time_to_install{180};
+constexpr std::chrono::seconds install_timeout{180};
 
 // Whether this version of Node.js, such as "v20.19.5", can run the tool.
-bool is_new_enough(std::string_view told) {
+bool is_new_enough(std::string_view reported) {
     const auto number = [](std::string_view text) {
         int value = 0;
         std::from_chars(text.data(), text.data() + text.size(), value);
         return value;
     };
-    const auto parts = base::split(base::trim(told).substr(told.starts_with('v')), '.');
+    const auto parts = base::split(base::trim(reported).substr(reported.starts_with('v')), '.');
     return parts.size() > 1 && std::pair{number(parts[0]), number(parts[1])} >= std::pair{20, 19};
 }
 
-bool runs_tool(const fs::path& node) {
+bool can_run_tool(const fs::path& node) {
     try {
         const auto answer = platform::run_program({.arguments = {node.string(), "--version"}}, {},
-                                                  {.time = std::chrono::seconds{10}});
-        return answer.ending != platform::Outcome::ended || is_new_enough(answer.output);
+                                                  {.timeout = std::chrono::seconds{10}});
+        return answer.end_reason != platform::Outcome::exited || is_new_enough(answer.output);
     } catch (const Failure&) {
         return false;
     }
@@ -55,8 +55,8 @@ std::optional<fs::path> find_npm(const fs::path& node) {
         if (resolved.filename() == "npm-cli.js") candidates.push_back(resolved);
         for (const fs::path& start : {launcher, resolved}) {
             const fs::path root = start.parent_path().parent_path();
-            for (const char* const place : {"lib", "libexec/lib"})
-                candidates.push_back(root / place / "node_modules/npm/bin/npm-cli.js");
+            for (const char* const subfolder : {"lib", "libexec/lib"})
+                candidates.push_back(root / subfolder / "node_modules/npm/bin/npm-cli.js");
         }
     }
     const auto found = std::ranges::find_if(
@@ -72,12 +72,12 @@ fs::path find_node_executable() {
     for (const std::string_view folder : base::split(path, ':'))
         folders.emplace_back(folder);
     // Users often install another version because the system's own one is too old.
-    for (const fs::path& folder : platform::installers_folders())
+    for (const fs::path& folder : platform::installer_folders())
         folders.push_back(folder);
     std::optional<fs::path> without_npm;
     for (const fs::path& folder : folders) {
         const auto node = platform::find_program("node", folder.string());
-        if (!node || (without_npm && !find_npm(*node)) || !runs_tool(*node)) continue;
+        if (!node || (without_npm && !find_npm(*node)) || !can_run_tool(*node)) continue;
         if (find_npm(*node)) return *node;
         without_npm = node;
     }
@@ -86,22 +86,22 @@ fs::path find_node_executable() {
 }
 
 bool is_browser_tool_installed(const fs::path& root) {
-    const Json told = base::read_json_file(root / "node_modules" / package / "package.json");
+    const Json reported = base::read_json_file(root / "node_modules" / package / "package.json");
     std::error_code error;
-    return base::is_text(told, "name", package) && base::is_text(told, "version", version) &&
+    return base::text_equals(reported, "name", package) && base::text_equals(reported, "version", version) &&
            fs::is_regular_file(root / script, error);
 }
 
 // Returns an environment without the user's npm settings, such as another registry or a key for it.
-platform::Environment own_environment_of_npm(const fs::path& staging) {
-    platform::Environment environment = platform::persons_environment();
+platform::Environment npm_environment(const fs::path& staging) {
+    platform::Environment environment = platform::user_environment();
     std::erase_if(environment, [](const auto& variable) {
         return variable.first == "NODE_OPTIONS" || variable.first == "NODE_PATH" ||
                base::ascii_lower(variable.first).starts_with("npm_config_");
     });
     for (const char* const name : {"user", "global"}) {
         const fs::path settings = staging / fmt::format("{}.npmrc", name);
-        base::or_say("Cannot isolate npm configuration", [&] { base::write_file(settings, ""); });
+        base::or_fail("Cannot isolate npm configuration", [&] { base::write_file(settings, ""); });
         environment[name == std::string_view{"user"} ? "NPM_CONFIG_USERCONFIG" : "NPM_CONFIG_GLOBALCONFIG"] =
             settings.string();
     }
@@ -112,22 +112,22 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
                                   const std::stop_token& stop) {
     const auto npm = find_npm(node);
     if (!npm) throw Failure{"npm was not found next to Node.js; repair its installation"};
-    const std::string origin = net::outside("npm");
+    const std::string origin = net::service_origin("npm");
     const platform::Program install{
         .arguments = {node.string(), npm->string(), "install", "--prefix", staging.string(),
                       fmt::format("{}@{}", package, version), "--ignore-scripts", "--omit=dev", "--no-audit",
                       "--no-fund", "--save-exact", "--engine-strict",
-                      "--registry=" + net::redirected(origin).value_or(origin), "--cache",
+                      "--registry=" + net::test_redirect(origin).value_or(origin), "--cache",
                       (folder / "npm-cache").string(),
                       // Otherwise a run would wait for minutes if the registry is unreachable.
                       "--fetch-retries=0", "--fetch-timeout=20000"},
-        .environment = own_environment_of_npm(staging)};
-    const platform::Outcome outcome = base::or_say("Cannot start the first browser tool installation", [&] {
-        return platform::run_program(install, {},
-                                     {.time = time_to_install, .keep = platform::Limits::end, .stop = stop});
+        .environment = npm_environment(staging)};
+    const platform::Outcome outcome = base::or_fail("Cannot start the first browser tool installation", [&] {
+        return platform::run_program(
+            install, {}, {.timeout = install_timeout, .keep = platform::Limits::end, .stop = stop});
     });
-    if (outcome.ending == platform::Outcome::stopped) throw Failure{"Run cancelled"};
-    if (outcome.ending == platform::Outcome::timed_out)
+    if (outcome.end_reason == platform::Outcome::stopped) throw Failure{"Run cancelled"};
+    if (outcome.end_reason == platform::Outcome::timed_out)
         throw Failure{"Browser tool installation timed out; retry when online"};
     if (outcome.status != 0)
         throw Failure{"Browser tool installation failed; check Node.js and the network, then retry"};
@@ -136,12 +136,12 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
 constexpr std::string_view staging = ".tmp", invalid = "invalid-browser-tool-";
 
 // Removes what killed processes and earlier releases have left.
-void remove_others(const fs::path& folder, const fs::path& target) {
+void remove_leftovers(const fs::path& folder, const fs::path& target) {
     for (const fs::path& entry : base::entries_of(folder)) {
         const std::string name = entry.filename();
         const bool is_ours =
             name.starts_with(staging) || name.starts_with(invalid) || name.starts_with(package);
-        if (is_ours && entry != target) base::remove_whole(entry);
+        if (is_ours && entry != target) base::remove_recursively(entry);
     }
 }
 
@@ -149,7 +149,7 @@ class Staging {
   public:
     explicit Staging(const fs::path& folder)
         : path_(folder / (std::string{staging} + base::hex(base::random_bytes(3)))) {
-        base::or_say("Cannot stage the browser tool", [&] { base::make_private_folder(path_); });
+        base::or_fail("Cannot stage the browser tool", [&] { base::make_private_folder(path_); });
     }
     ~Staging() {
         std::error_code ignored;
@@ -164,17 +164,17 @@ class Staging {
 
 void install(const fs::path& node, const fs::path& folder, const fs::path& target,
              const std::stop_token& stop) {
-    remove_others(folder, target);
+    remove_leftovers(folder, target);
     const Staging made{folder};
     run_browser_tool_npm_install(node, folder, made.path(), stop);
     if (!is_browser_tool_installed(made.path()))
         throw Failure{"The browser tool installation did not validate"};
     std::error_code error;
     if (fs::exists(target)) {
-        const fs::path aside = folder / (std::string{invalid} + base::new_uuid());
-        fs::rename(target, aside, error);
+        const fs::path invalid_copy = folder / (std::string{invalid} + base::new_uuid());
+        fs::rename(target, invalid_copy, error);
         if (error) throw Failure{"Cannot replace the invalid browser tool cache"};
-        fs::remove_all(aside, error);
+        fs::remove_all(invalid_copy, error);
     }
     fs::rename(made.path(), target, error);
     if (error) throw Failure{"Cannot finish installing browser tools"};
@@ -182,11 +182,11 @@ void install(const fs::path& node, const fs::path& folder, const fs::path& targe
 
 // The last failed installation. While the registry is unreachable, each attempt could take longer than users
 // want to wait for an answer.
-struct LastTry {
+struct LastFailure {
     std::string failure;
     std::chrono::steady_clock::time_point at{};
 
-    bool was_lately() const {
+    bool is_recent() const {
         return !failure.empty() && std::chrono::steady_clock::now() - at < std::chrono::minutes{10};
     }
 };
@@ -195,16 +195,16 @@ struct LastTry {
 
 Tool ensure_browser_tool(const fs::path& folder, const std::stop_token& stop, bool is_needed) {
     const fs::path node = find_node_executable();
-    static std::timed_mutex installing;
-    static LastTry last;
-    const auto alone = base::lock_unless(installing, stop);
-    if (!alone) throw Failure{"Run cancelled"};
+    static std::timed_mutex install_mutex;
+    static LastFailure last;
+    const auto install_lock = base::lock_unless_stopped(install_mutex, stop);
+    if (!install_lock) throw Failure{"Run cancelled"};
     const fs::path target = folder / fmt::format("{}-{}", package, version);
     if (is_browser_tool_installed(target)) return {node, target / script};
 
-    if (!is_needed && last.was_lately()) throw Failure{last.failure};
+    if (!is_needed && last.is_recent()) throw Failure{last.failure};
     last = {};
-    base::or_say("Cannot prepare browser tools", [&] { base::make_private_folder(folder); });
+    base::or_fail("Cannot prepare browser tools", [&] { base::make_private_folder(folder); });
     try {
         install(node, folder, target, stop);
     } catch (const Failure& failure) {

@@ -16,9 +16,9 @@ bool is_filled(const std::string& cell) {
 }
 
 // Reads the rows of a table whose quoted cells may contain separators and line breaks. Skips empty rows.
-class Rows {
+class CsvReader {
   public:
-    Rows(std::string_view text, char separator) : rest_(text), separator_(separator) {}
+    CsvReader(std::string_view text, char separator) : rest_(text), separator_(separator) {}
 
     bool next(std::vector<std::string>& cells) {
         while (!rest_.empty()) {
@@ -64,11 +64,11 @@ class Rows {
 // Returns the most frequent separator of the first line. Comma wins a tie, then tab.
 char separator_of(std::string_view text) {
     const std::string_view line = text.substr(0, text.find('\n'));
-    char most = ',';
+    char most_frequent = ',';
     for (const char one : {'\t', ';'}) {
-        if (std::ranges::count(line, one) > std::ranges::count(line, most)) most = one;
+        if (std::ranges::count(line, one) > std::ranges::count(line, most_frequent)) most_frequent = one;
     }
-    return most;
+    return most_frequent;
 }
 
 // A contact while its row is read. Some address books have separate columns for the parts of a name and for
@@ -84,95 +84,100 @@ using Target = std::string Row::*;
 
 using Words = std::initializer_list<std::string_view>;
 
-bool has(std::string_view title, Words words) {
+bool contains_any(std::string_view title, Words words) {
     return std::ranges::any_of(words, [&](std::string_view word) { return title.find(word) != title.npos; });
 }
 
-bool is(std::string_view title, Words words) {
+bool equals_any(std::string_view title, Words words) {
     return std::ranges::find(words, title) != words.end();
 }
 
 // Whether the column contains the type of a numbered address or phone number, such as "Address 1 - Label".
-bool names_kind_of_another(std::string_view title) {
-    for (const std::string_view ending : {" - label", " - type"}) {
-        if (!title.ends_with(ending)) continue;
-        title.remove_suffix(ending.size());
+bool is_numbered_type_column(std::string_view title) {
+    for (const std::string_view suffix : {" - label", " - type"}) {
+        if (!title.ends_with(suffix)) continue;
+        title.remove_suffix(suffix.size());
         return !title.empty() && title.back() >= '0' && title.back() <= '9';
     }
     return false;
 }
 
 // Whether the column contains a type, such as "E-mail 1 - Type" and "Typ e-mailu".
-bool names_kind(std::string_view title) {
-    return has(title, {"typ", "label"});
+bool is_type_column(std::string_view title) {
+    return contains_any(title, {"typ", "label"});
 }
 
 // Recognizes titles in German, Spanish, French, Italian, Dutch, Polish and Portuguese. In `title`, only Czech
 // accents are removed.
-Target own_target_of(std::string_view title) {
-    if (names_kind(title) || title.starts_with("tipo ")) return nullptr;
-    if (has(title, {"correo", "courriel", "messagerie", "electronique", "posta elettronica", "correio"}))
+Target localized_target_of(std::string_view title) {
+    if (is_type_column(title) || title.starts_with("tipo ")) return nullptr;
+    if (contains_any(title,
+                     {"correo", "courriel", "messagerie", "electronique", "posta elettronica", "correio"}))
         return &Row::email;
-    if (has(title, {"movil", "movel", "mobiel", "telefoon", "cellulare"}) ||
-        is(title, {"tel", "handy", "portable", "gsm", "celular", "ufficio", "abitazione", "particular"}))
+    if (contains_any(title, {"movil", "movel", "mobiel", "telefoon", "cellulare"}) ||
+        equals_any(title,
+                   {"tel", "handy", "portable", "gsm", "celular", "ufficio", "abitazione", "particular"}))
         return &Row::phone;
-    if (is(title,
-           {"vor- und nachname", "nombre completo", "nombre y apellidos", "nom et prenom", "nom complet",
-            "nome completo", "nome e cognome", "naam", "volledige naam", "imię i nazwisko"}))
+    if (equals_any(title, {"vor- und nachname", "nombre completo", "nombre y apellidos", "nom et prenom",
+                           "nom complet", "nome completo", "nome e cognome", "naam", "volledige naam",
+                           "imię i nazwisko"}))
         return &Row::name;
-    if (is(title, {"vorname", "prenom", "nombre", "nome", "primeiro nome", "voornaam", "imię"}))
+    if (equals_any(title, {"vorname", "prenom", "nombre", "nome", "primeiro nome", "voornaam", "imię"}))
         return &Row::given_name;
-    if (is(title, {"nachname", "nom", "apellido", "apellidos", "cognome", "achternaam", "nazwisko",
-                   "sobrenome", "apelido"}))
+    if (equals_any(title, {"nachname", "nom", "apellido", "apellidos", "cognome", "achternaam", "nazwisko",
+                           "sobrenome", "apelido"}))
         return &Row::family_name;
-    if (is(title, {"unternehmen", "empresa", "compañia", "organizacion", "societe", "entreprise", "azienda",
-                   "società", "bedrijf", "organização"}))
+    if (equals_any(title, {"unternehmen", "empresa", "compañia", "organizacion", "societe", "entreprise",
+                           "azienda", "società", "bedrijf", "organização"}))
         return &Row::company;
-    if (is(title,
-           {"position", "puesto", "cargo", "fonction", "posizione", "functie", "stanowisko", "função"}))
+    if (equals_any(title, {"position", "puesto", "cargo", "fonction", "posizione", "functie", "stanowisko",
+                           "função"}))
         return &Row::role;
-    if (is(title, {"notizen", "bemerkungen", "notas", "observaciones", "remarques", "notities", "opmerkingen",
-                   "notatki", "uwagi", "observações"}))
+    if (equals_any(title, {"notizen", "bemerkungen", "notas", "observaciones", "remarques", "notities",
+                           "opmerkingen", "notatki", "uwagi", "observações"}))
         return &Row::note;
-    if (is(title, {"etiquetas", "etiquettes"})) return &Row::labels;
+    if (equals_any(title, {"etiquetas", "etiquettes"})) return &Row::labels;
     return nullptr;
 }
 
 // Returns the target for a title in lowercase and without Czech accents. The first matching line decides.
 Target target_of(std::string_view title) {
-    if (names_kind_of_another(title) ||
-        has(title, {"phonetic", "assistant", "asistent", "assistent", "ayudante", "asystent"}))
+    if (is_numbered_type_column(title) ||
+        contains_any(title, {"phonetic", "assistant", "asistent", "assistent", "ayudante", "asystent"}))
         return nullptr;
-    if (has(title, {"mail", "phone", "telefon", "tel."}) && names_kind(title)) return nullptr;
-    if (is(title,
-           {"name", "jmeno", "kontakt", "full name", "cele jmeno", "display name", "jmeno a prijmeni"}))
+    if (contains_any(title, {"mail", "phone", "telefon", "tel."}) && is_type_column(title)) return nullptr;
+    if (equals_any(title, {"name", "jmeno", "kontakt", "full name", "cele jmeno", "display name",
+                           "jmeno a prijmeni"}))
         return &Row::name;
-    if (is(title, {"surname", "prijmeni", "last name", "family name"})) return &Row::family_name;
-    if (is(title, {"first name", "given name", "krestni jmeno"})) return &Row::given_name;
-    if (has(title, {"mail"}) && !names_kind(title)) return &Row::email;
-    if (has(title, {"phone", "telefon", "mobil", "tel."}) && !names_kind(title)) return &Row::phone;
-    if (has(title, {"company", "organization", "organisation", "firma", "spolecnost", "organizace"}) &&
-        !has(title, {"title", "department"}))
+    if (equals_any(title, {"surname", "prijmeni", "last name", "family name"})) return &Row::family_name;
+    if (equals_any(title, {"first name", "given name", "krestni jmeno"})) return &Row::given_name;
+    if (contains_any(title, {"mail"}) && !is_type_column(title)) return &Row::email;
+    if (contains_any(title, {"phone", "telefon", "mobil", "tel."}) && !is_type_column(title))
+        return &Row::phone;
+    if (contains_any(title,
+                     {"company", "organization", "organisation", "firma", "spolecnost", "organizace"}) &&
+        !contains_any(title, {"title", "department"}))
         return &Row::company;
-    if (is(title, {"role", "title", "job title", "organization 1 - title", "organization title", "pozice",
-                   "funkce"}))
+    if (equals_any(title, {"role", "title", "job title", "organization 1 - title", "organization title",
+                           "pozice", "funkce"}))
         return &Row::role;
-    if (has(title, {"tag", "stitk", "label", "group", "skupin", "categor", "kategor"})) return &Row::labels;
-    if (has(title, {"how to write", "oslov", "jak psat"})) return &Row::address_as;
-    if (has(title, {"note", "poznam"})) return &Row::note;
+    if (contains_any(title, {"tag", "stitk", "label", "group", "skupin", "categor", "kategor"}))
+        return &Row::labels;
+    if (contains_any(title, {"how to write", "oslov", "jak psat"})) return &Row::address_as;
+    if (contains_any(title, {"note", "poznam"})) return &Row::note;
 
     // Outlook and users write the titles in their own language.
-    return own_target_of(title);
+    return localized_target_of(title);
 }
 
 // Handles "Jméno;Příjmení" and "Name;Vorname": beside a column for one half of the name, the one titled
 // "name" has the other half.
-void part_names(const std::vector<std::string>& titles, std::vector<Target>& targets) {
+void assign_name_parts(const std::vector<std::string>& titles, std::vector<Target>& targets) {
     const bool has_given = std::ranges::count(targets, &Row::given_name) > 0;
     const bool has_family = std::ranges::count(targets, &Row::family_name) > 0;
     if (has_given == has_family) return;
     for (std::size_t i = 0; i < titles.size(); ++i)
-        if (is(titles[i], {"name", "jmeno", "naam"}))
+        if (equals_any(titles[i], {"name", "jmeno", "naam"}))
             targets[i] = has_given ? &Row::family_name : &Row::given_name;
 }
 
@@ -184,28 +189,28 @@ std::vector<Target> targets_of(const std::vector<std::string>& titles) {
     std::vector<Target> targets;
     for (const std::string& title : folded)
         targets.push_back(has_job_title && title == "title" ? nullptr : target_of(title));
-    part_names(folded, targets);
+    assign_name_parts(folded, targets);
     return targets;
 }
 
-bool holds_address(const std::vector<std::string>& cells) {
+bool contains_email(const std::vector<std::string>& cells) {
     return std::ranges::any_of(cells, [](const std::string& cell) { return cell.find('@') != cell.npos; });
 }
 
 // Skips lines with a single cell above the titles, such as notes from LinkedIn and "sep=;" from Excel.
-void pass_over_notes(Rows& rows, std::vector<std::string>& first) {
-    constexpr int most_notes = 10;
-    Rows ahead = rows;
+void skip_notes(CsvReader& rows, std::vector<std::string>& first) {
+    constexpr int max_notes = 10;
+    CsvReader ahead = rows;
     std::vector<std::string> cells = first;
-    for (int i = 0; i < most_notes && std::ranges::count_if(cells, is_filled) == 1; ++i)
+    for (int i = 0; i < max_notes && std::ranges::count_if(cells, is_filled) == 1; ++i)
         if (!ahead.next(cells)) return;
     const std::vector<Target> targets = targets_of(cells);
-    if (holds_address(cells) || targets.size() - std::ranges::count(targets, nullptr) < 2) return;
+    if (contains_email(cells) || targets.size() - std::ranges::count(targets, nullptr) < 2) return;
     rows = ahead;
     first = std::move(cells);
 }
 
-void take_cell(Row& row, Target target, std::string_view cell) {
+void add_cell(Row& row, Target target, std::string_view cell) {
     // Google puts several addresses and numbers into one cell; the first one is used.
     if (target == &Row::email || target == &Row::phone) cell = cell.substr(0, cell.find(" ::: "));
     cell = base::trim(cell);
@@ -218,7 +223,7 @@ void take_cell(Row& row, Target target, std::string_view cell) {
     }
 }
 
-void take_labels(Row& row) {
+void add_labels_as_tags(Row& row) {
     std::string_view rest = row.labels;
     while (!rest.empty()) {
         const std::size_t end = std::min(rest.find_first_of(",;:"), rest.size() - 1);
@@ -236,28 +241,28 @@ void take_labels(Row& row) {
 std::vector<Contact> read_csv_contacts(std::string_view text) {
     while (text.starts_with(byte_order_mark))
         text.remove_prefix(byte_order_mark.size());
-    Rows rows{text, separator_of(text)};
+    CsvReader rows{text, separator_of(text)};
     std::vector<std::string> cells;
     if (!rows.next(cells)) return {};
-    pass_over_notes(rows, cells);
+    skip_notes(rows, cells);
     std::vector<Target> targets = targets_of(cells);
     const bool has_titles = std::ranges::any_of(targets, [](Target target) { return target != nullptr; }) &&
-                            !holds_address(cells);
+                            !contains_email(cells);
     if (!has_titles) targets = {&Row::name, &Row::email, &Row::phone, &Row::company};
 
     std::vector<Contact> found;
     for (bool is_contact = !has_titles || rows.next(cells); is_contact; is_contact = rows.next(cells)) {
         Row row;
         for (std::size_t i = 0; i < std::min(cells.size(), targets.size()); ++i) {
-            if (targets[i]) take_cell(row, targets[i], cells[i]);
+            if (targets[i]) add_cell(row, targets[i], cells[i]);
         }
         // Some files have the whole name in the first of two columns.
         if (row.given_name.ends_with(' ' + row.family_name)) row.family_name.clear();
         if (row.name.empty()) row.name = base::trim(row.given_name + ' ' + row.family_name);
-        take_labels(row);
-        const bool is_somebody =
+        add_labels_as_tags(row);
+        const bool has_identity =
             !(row.name.empty() && row.company.empty() && row.email.empty() && row.phone.empty());
-        if (is_somebody) found.push_back(std::move(row));
+        if (has_identity) found.push_back(std::move(row));
     }
     return found;
 }

@@ -36,7 +36,7 @@ std::string unescape_vcard_value(std::string_view text) {
 }
 
 // Splits the value at separators without a backslash before them.
-std::vector<std::string_view> parts_of(std::string_view value, char separator) {
+std::vector<std::string_view> split_unescaped(std::string_view value, char separator) {
     std::vector<std::string_view> parts;
     std::size_t begin = 0;
     for (std::size_t i = 0; i < value.size(); ++i) {
@@ -58,7 +58,7 @@ int hex_digit(char c) {
 }
 
 // Decodes quoted-printable text, such as "=C5=BD" for "Ž".
-std::string decode_quoted(std::string_view text) {
+std::string decode_quoted_printable(std::string_view text) {
     std::string bytes;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const bool has_code = text[i] == '=' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 &&
@@ -79,7 +79,7 @@ class Property {
         name = before.substr(0, before.find(';'));
         name.erase(0, name.rfind('.') + 1);
         value = line.substr(colon + 1);
-        is_quoted_ = before.find("quoted-printable") != std::string::npos;
+        is_quoted_printable_ = before.find("quoted-printable") != std::string::npos;
         constexpr std::string_view label = "charset=";
         const std::size_t charset = before.find(label);
         if (charset != std::string::npos)
@@ -90,8 +90,8 @@ class Property {
     // further semicolons.
     std::string decoded(std::string_view part) const {
         part = base::trim(part);
-        if (!is_quoted_) return std::string{part};
-        const std::string bytes = decode_quoted(part);
+        if (!is_quoted_printable_) return std::string{part};
+        const std::string bytes = decode_quoted_printable(part);
         return std::string{
             base::trim(charset_.empty() ? base::valid_utf8(bytes) : net::decode_page(bytes, charset_))};
     }
@@ -101,14 +101,14 @@ class Property {
     std::string_view value;
 
   private:
-    bool is_quoted_ = false;
+    bool is_quoted_printable_ = false;
     std::string charset_;  // "charset=utf-8"
 };
 
 // Unfolds lines that were wrapped in the file.
-class Lines {
+class UnfoldedLines {
   public:
-    explicit Lines(std::string_view text) : lines_(base::lines(text)) {}
+    explicit UnfoldedLines(std::string_view text) : lines_(base::lines(text)) {}
 
     bool next(std::string& whole) {
         if (at_ == lines_.size()) return false;
@@ -116,7 +116,7 @@ class Lines {
         for (; at_ < lines_.size(); ++at_) {
             const std::string_view line = lines_[at_];
             const std::string_view written = base::trim_end(whole);
-            if (written.ends_with('=') && is_quoted(whole)) {
+            if (written.ends_with('=') && is_quoted_printable(whole)) {
                 whole.resize(written.size() - 1);
                 whole += line;
             } else if (line.starts_with(' ') || line.starts_with('\t')) {
@@ -130,7 +130,7 @@ class Lines {
     }
 
   private:
-    static bool is_quoted(std::string_view line) {
+    static bool is_quoted_printable(std::string_view line) {
         return base::ascii_lower(line.substr(0, line.find(':'))).find("quoted-printable") !=
                std::string::npos;
     }
@@ -141,13 +141,13 @@ class Lines {
 
 // Parser state of a vCard.
 struct Card : Contact {
-    std::string parted_name;
+    std::string structured_name;
 };
 
-std::string whole_name(const Property& property) {
-    const std::vector<std::string_view> parts = parts_of(property.value, ';');
-    const auto part = [&](std::size_t place) {
-        return std::string{base::trim(unescape_vcard_value(property.decoded(parts[place])))};
+std::string format_structured_name(const Property& property) {
+    const std::vector<std::string_view> parts = split_unescaped(property.value, ';');
+    const auto part = [&](std::size_t index) {
+        return std::string{base::trim(unescape_vcard_value(property.decoded(parts[index])))};
     };
     if (parts.size() < 2) return part(0);
     return std::string{base::trim(part(1) + ' ' + part(0))};
@@ -156,7 +156,7 @@ std::string whole_name(const Property& property) {
 std::vector<std::string> categories(const Property& property) {
     const std::string value = property.decoded();
     std::vector<std::string> found;
-    for (const std::string_view one : parts_of(value, ',')) {
+    for (const std::string_view one : split_unescaped(value, ',')) {
         const std::string category = unescape_vcard_value(one);
         if (!base::trim(category).empty()) found.emplace_back(base::trim(category));
     }
@@ -171,19 +171,19 @@ std::string phone_number(const Property& property) {
     return std::string{number};
 }
 
-void take(Card& card, const Property& property) {
+void apply_property(Card& card, const Property& property) {
     const std::string& name = property.name;
     const auto fill = [](std::string& text, std::string value) {
         if (text.empty()) text = std::move(value);
     };
     const auto text = [&] { return unescape_vcard_value(property.decoded()); };
     if (name == "n") {
-        card.parted_name = whole_name(property);
+        card.structured_name = format_structured_name(property);
     } else if (name == "fn") {
         fill(card.name, text());
     } else if (name == "org") {
-        fill(card.company,
-             unescape_vcard_value(property.decoded(parts_of(base::trim(property.value), ';').front())));
+        fill(card.company, unescape_vcard_value(
+                               property.decoded(split_unescaped(base::trim(property.value), ';').front())));
     } else if (name == "tel") {
         fill(card.phone, phone_number(property));
     } else if (name == "title" || name == "role") {
@@ -204,19 +204,19 @@ std::vector<Contact> read_vcard_contacts(std::string_view text) {
         text.remove_prefix(3);
     std::vector<Contact> found;
     std::optional<Card> card;
-    Lines lines{text};
+    UnfoldedLines lines{text};
     for (std::string line; lines.next(line);) {
         const Property property{line};
         if (property.name == "begin" && base::ascii_lower(property.value) == "vcard") {
             card.emplace();
         } else if (card && property.name == "end") {
-            if (card->name.empty()) card->name = card->parted_name;
-            const bool is_somebody =
+            if (card->name.empty()) card->name = card->structured_name;
+            const bool has_identity =
                 !(card->name.empty() && card->company.empty() && card->email.empty() && card->phone.empty());
-            if (is_somebody) found.push_back(std::move(*card));
+            if (has_identity) found.push_back(std::move(*card));
             card.reset();
         } else if (card) {
-            take(*card, property);
+            apply_property(*card, property);
         }
     }
     return found;

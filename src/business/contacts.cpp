@@ -14,7 +14,7 @@ namespace business {
 
 namespace {
 
-void add_pieces(std::vector<std::string>& pieces, std::string_view text) {
+void split_tags(std::vector<std::string>& pieces, std::string_view text) {
     while (!text.empty()) {
         const std::size_t end = text.find_first_of(",;");
         const std::string_view piece = base::trim(text.substr(0, end));
@@ -31,7 +31,7 @@ Json new_contact_record(const Contact& contact) {
     return record;
 }
 
-bool add_texts(Json& known, const Contact& contact) {
+bool fill_missing_texts(Json& known, const Contact& contact) {
     bool is_changed = false;
     for (const auto& [member, text] : contact_texts) {
         const std::string& imported = contact.*text;
@@ -42,7 +42,7 @@ bool add_texts(Json& known, const Contact& contact) {
     return is_changed;
 }
 
-bool add_tags(Json& known, const std::vector<std::string>& imported) {
+bool add_missing_tags(Json& known, const std::vector<std::string>& imported) {
     std::vector<std::string> tags = contact_tags(known);
     const std::size_t before = tags.size();
     for (const std::string& tag : imported) {
@@ -60,27 +60,27 @@ std::string contact_match_key(std::string_view email, std::string_view name, std
     return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
 }
 
-std::set<std::string> words_of_name(std::string_view name) {
+std::set<std::string> name_words(std::string_view name) {
     const std::string folded = fold_match_text(name);
-    const std::vector<std::string_view> words = words_in(folded);
+    const std::vector<std::string_view> words = split_words(folded);
     return {words.begin(), words.end()};
 }
 
 // Returns the contact with this name among those with the same key, since families and small companies share
 // an address. "Ing. Petr Král" matches "Petr Král", but not "Jana Malá". A name that could mean several of
 // them, such as an empty one, matches none.
-std::optional<std::size_t> find_person(const Json& contacts, const std::vector<std::size_t>& places,
-                                       std::string_view name) {
-    const std::set<std::string> wanted = words_of_name(name);
-    std::vector<std::size_t> fitting;
-    for (const std::size_t place : places) {
-        const std::set<std::string> known = words_of_name(base::text(contacts[place], "name"));
-        if (known == wanted) return place;
-        const bool could_be_any = places.size() > 1 && (known.empty() || wanted.empty());
-        const bool is_part = std::ranges::includes(known, wanted) || std::ranges::includes(wanted, known);
-        if (is_part && !could_be_any) fitting.push_back(place);
+std::optional<std::size_t> find_contact(const Json& contacts, const std::vector<std::size_t>& indexes,
+                                        std::string_view name) {
+    const std::set<std::string> searched = name_words(name);
+    std::vector<std::size_t> matching;
+    for (const std::size_t index : indexes) {
+        const std::set<std::string> known = name_words(base::text(contacts[index], "name"));
+        if (known == searched) return index;
+        const bool could_be_any = indexes.size() > 1 && (known.empty() || searched.empty());
+        const bool is_part = std::ranges::includes(known, searched) || std::ranges::includes(searched, known);
+        if (is_part && !could_be_any) matching.push_back(index);
     }
-    return fitting.size() == 1 ? std::optional{fitting.front()} : std::nullopt;
+    return matching.size() == 1 ? std::optional{matching.front()} : std::nullopt;
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ void save_contact_list(store::Connection& db, Json contacts) {
 std::vector<std::string> contact_tags(const Json& contact) {
     const Json& stored = base::member(contact, "tags");
     std::vector<std::string> tags;
-    if (stored.is_string()) add_pieces(tags, stored.get_ref<const std::string&>());
+    if (stored.is_string()) split_tags(tags, stored.get_ref<const std::string&>());
     if (!stored.is_array()) return tags;
     for (const Json& one : stored) {
         if (!one.is_string()) continue;
@@ -115,13 +115,13 @@ std::string fold_match_text(std::string_view text) {
     folded.reserve(lowered.size());
     for (std::string_view rest = lowered; !rest.empty();) {
         const char32_t c = base::next_character(rest);
-        const std::size_t place = accented.find(c);
-        base::append_character(folded, place == accented.npos ? c : static_cast<char32_t>(plain[place]));
+        const std::size_t index = accented.find(c);
+        base::append_character(folded, index == accented.npos ? c : static_cast<char32_t>(plain[index]));
     }
     return folded;
 }
 
-std::vector<std::string_view> words_in(std::string_view lowered) {
+std::vector<std::string_view> split_words(std::string_view lowered) {
     std::vector<std::string_view> words;
     while (!lowered.empty()) {
         std::string_view rest = lowered;
@@ -138,32 +138,32 @@ std::vector<std::string_view> words_in(std::string_view lowered) {
     return words;
 }
 
-Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {
+MergeResult merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {
     // Merging never changes a contact's key: its members are filled already, or the imported contact lacks
     // them.
-    std::unordered_map<std::string, std::vector<std::size_t>> places;
+    std::unordered_map<std::string, std::vector<std::size_t>> indexes;
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         const Json& known = contacts[i];
         if (!known.is_object()) continue;
-        places[contact_match_key(base::text(known, "email"), base::text(known, "name"),
-                                 base::text(known, "company"))]
+        indexes[contact_match_key(base::text(known, "email"), base::text(known, "name"),
+                                  base::text(known, "company"))]
             .push_back(i);
     }
-    Merged merged;
+    MergeResult merged;
     for (const Contact& contact : imported) {
         std::vector<std::size_t>& same =
-            places[contact_match_key(contact.email, contact.name, contact.company)];
-        const auto place = find_person(contacts, same, contact.name);
-        if (!place) {
-            if (contacts.size() >= most_contacts) throw Failure{"Tavrel keeps at most 2000 contacts"};
+            indexes[contact_match_key(contact.email, contact.name, contact.company)];
+        const auto index = find_contact(contacts, same, contact.name);
+        if (!index) {
+            if (contacts.size() >= max_contacts) throw Failure{"Tavrel keeps at most 2000 contacts"};
             same.push_back(contacts.size());
             contacts.push_back(new_contact_record(contact));
             ++merged.added;
             continue;
         }
-        Json& known = contacts[*place];
-        const bool has_more_texts = add_texts(known, contact);
-        if (add_tags(known, contact.tags) || has_more_texts) ++merged.updated;
+        Json& known = contacts[*index];
+        const bool has_more_texts = fill_missing_texts(known, contact);
+        if (add_missing_tags(known, contact.tags) || has_more_texts) ++merged.updated;
     }
     return merged;
 }

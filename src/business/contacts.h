@@ -12,7 +12,7 @@
 namespace business {
 
 inline constexpr const char* contacts_row = "business-contacts";
-inline constexpr std::size_t most_contacts = 2000;
+inline constexpr std::size_t max_contacts = 2000;
 
 // A contact as read from a file. Most contacts of a large file are known already, so only new ones become
 // records.
@@ -52,15 +52,15 @@ std::vector<std::string> contact_tags(const Json& contact);
 std::string fold_match_text(std::string_view text);
 
 // Returns the sequences of letters and digits.
-std::vector<std::string_view> words_in(std::string_view text);
+std::vector<std::string_view> split_words(std::string_view text);
 
-struct Merged {
+struct MergeResult {
     std::size_t added = 0;
     std::size_t updated = 0;  // existing ones with new data
 };
 
 // Adds the contacts that are not in `contacts` and fills empty members of the others. Never overwrites the
 // user's data.
-Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported);
+MergeResult merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported);
 
 }  // namespace business

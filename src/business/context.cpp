@@ -12,7 +12,7 @@ std::string build_business_style_prompt(store::Connection& db, std::string_view 
     return contacts.empty() ? text : text + build_contacts_block(contacts, message);
 }
 
-void add_business(runs::Preparation& preparation) {
+void add_business_context(runs::Preparation& preparation) {
     preparation.add_context(build_business_style_prompt(preparation.db, preparation.request.prompt));
 }
 

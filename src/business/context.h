@@ -19,6 +19,6 @@ std::string build_contacts_block(const Json& contacts, std::string_view message)
 std::string build_business_style_prompt(store::Connection& db, std::string_view message);
 
 // Step in the preparation of a request that adds this context.
-void add_business(runs::Preparation& preparation);
+void add_business_context(runs::Preparation& preparation);
 
 }  // namespace business

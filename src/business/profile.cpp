@@ -7,8 +7,8 @@ namespace business {
 
 namespace {
 
-constexpr std::size_t most_in_line = 1200;
-constexpr std::size_t most_in_all = 4000;
+constexpr std::size_t max_line_length = 1200;
+constexpr std::size_t max_total_length = 4000;
 
 struct Line {
     const char* member;
@@ -44,30 +44,30 @@ constexpr Line lines[] = {
 }  // namespace
 
 std::string build_business_profile_block(const Json& profile) {
-    std::vector<std::string> told;
+    std::vector<std::string> described;
     bool has_style = false;
     for (const auto& [member, label, is_style] : lines) {
         const std::string_view text = base::trim(base::text(profile, member));
         if (text.empty()) continue;
-        told.push_back(std::string{label} + ": " + base::shorten(text, most_in_line));
+        described.push_back(std::string{label} + ": " + base::shorten(text, max_line_length));
         has_style = has_style || is_style;
     }
-    std::vector<std::string> fixed;
+    std::vector<std::string> style_rules;
     const std::string_view formality = base::text(profile, "formality");
     if (formality == "informal")
-        fixed.emplace_back("Address customers informally (in Czech tykat, in German du).");
+        style_rules.emplace_back("Address customers informally (in Czech tykat, in German du).");
     if (formality == "formal")
-        fixed.emplace_back("Address customers formally (in Czech vykat, in German Sie).");
+        style_rules.emplace_back("Address customers formally (in Czech vykat, in German Sie).");
     if (has_style) {
-        fixed.emplace_back(
+        style_rules.emplace_back(
             "Write every text for customers, posts and e-mails in this style, in whatever language it is "
             "written.");
     }
-    told.insert(told.end(), fixed.begin(), fixed.end());
-    if (told.empty()) return {};
-    std::string body = base::shorten(base::join(told, "\n"), most_in_all);
+    described.insert(described.end(), style_rules.begin(), style_rules.end());
+    if (described.empty()) return {};
+    std::string body = base::shorten(base::join(described, "\n"), max_total_length);
     // Adds the instructions on how to address customers again if long answers have displaced them.
-    for (const std::string& line : fixed)
+    for (const std::string& line : style_rules)
         if (!body.ends_with(line) && body.find(line + '\n') == body.npos) body += '\n' + line;
     return "\n\nAbout the user's business (from their settings):\n" + body;
 }

@@ -20,14 +20,14 @@ using Text = std::optional<string_view>;
 // The properties of an event that are used. The first line of each counts; only excluded days can have
 // several.
 struct Event {
-    Text start, end, duration, summary, place, rule, status, uid, recurrence, zone;
+    Text start, end, duration, summary, location, rule, status, uid, recurrence, zone;
     std::vector<string_view> excluded;
-    bool is_in_part = false;  // inside a component such as a reminder, which has its own duration
+    bool is_in_subcomponent = false;  // inside a component such as a reminder, which has its own duration
 
-    bool takes_place_again() const { return rule && !recurrence; }
+    bool is_recurring() const { return rule && !recurrence; }
 };
 
-void keep_first(Text& member, string_view value) {
+void set_if_missing(Text& member, string_view value) {
     if (!member) member = value;
 }
 
@@ -56,7 +56,7 @@ std::size_t find_colon(string_view line) {
     return string_view::npos;
 }
 
-void read_line(Event& event, string_view line) {
+void parse_line(Event& event, string_view line) {
     const std::size_t colon = find_colon(line);
     if (colon == string_view::npos) return;
     const string_view value = line.substr(colon + 1);
@@ -66,23 +66,23 @@ void read_line(Event& event, string_view line) {
         event.start = value;
         event.zone = find_zone(property.substr(name.size()));
     } else if (name == "DTEND") {
-        keep_first(event.end, value);
+        set_if_missing(event.end, value);
     } else if (name == "DURATION") {
-        if (!event.is_in_part) keep_first(event.duration, value);
+        if (!event.is_in_subcomponent) set_if_missing(event.duration, value);
     } else if (name == "BEGIN" || name == "END") {
-        event.is_in_part = name == "BEGIN";
+        event.is_in_subcomponent = name == "BEGIN";
     } else if (name == "SUMMARY") {
-        keep_first(event.summary, value);
+        set_if_missing(event.summary, value);
     } else if (name == "LOCATION") {
-        keep_first(event.place, value);
+        set_if_missing(event.location, value);
     } else if (name == "RRULE") {
-        keep_first(event.rule, value);
+        set_if_missing(event.rule, value);
     } else if (name == "STATUS") {
-        keep_first(event.status, value);
+        set_if_missing(event.status, value);
     } else if (name == "UID") {
-        keep_first(event.uid, value);
+        set_if_missing(event.uid, value);
     } else if (name == "RECURRENCE-ID") {
-        keep_first(event.recurrence, value);
+        set_if_missing(event.recurrence, value);
     } else if (name == "EXDATE") {
         event.excluded.push_back(value);
     }
@@ -90,7 +90,7 @@ void read_line(Event& event, string_view line) {
 
 // Passes on one event at a time, so that a long calendar is never in memory twice.
 template <class Use>
-void each_event(string_view text, const Use& use) {
+void for_each_event(string_view text, const Use& use) {
     std::optional<Event> event;
     while (!text.empty()) {
         const std::size_t end = text.find('\n');
@@ -102,25 +102,25 @@ void each_event(string_view text, const Use& use) {
             use(std::move(*event));
             event.reset();
         } else if (event) {
-            read_line(*event, line);
+            parse_line(*event, line);
         }
     }
 }
 
 bool is_time(string_view text) {
-    constexpr int most[] = {23, 59, 60};
+    constexpr int limit[] = {23, 59, 60};
     if (text.size() != 7 || text[0] != 'T') return false;
     for (std::size_t i = 0; i < 3; ++i) {
         const char tens = text[1 + 2 * i];
         const char ones = text[2 + 2 * i];
         if (tens < '0' || tens > '9' || ones < '0' || ones > '9') return false;
-        if ((tens - '0') * 10 + (ones - '0') > most[i]) return false;
+        if ((tens - '0') * 10 + (ones - '0') > limit[i]) return false;
     }
     return true;
 }
 
 bool is_ical_date_value(string_view text) {
-    if (!read_day(text)) return false;
+    if (!parse_day(text)) return false;
     string_view rest = text.substr(8);
     if (rest.empty()) return true;
     if (rest.ends_with('Z')) rest.remove_suffix(1);
@@ -168,14 +168,14 @@ std::chrono::local_seconds written_time(Day day, string_view time) {
 
 // Returns the event's time zone. Exchange has its own names, and other programs write a prefix:
 // "/mozilla.org/Europe/Prague".
-std::optional<base::Zone> zone_of(const Event& event) {
+std::optional<base::TimeZone> zone_of(const Event& event) {
     static const auto names =
         Json::parse(texts::zones).get<std::map<std::string, std::string, std::less<>>>();
     if (!event.zone) return std::nullopt;
     const auto known = names.find(*event.zone);
     string_view name = known == names.end() ? *event.zone : known->second;
     while (true) {
-        if (const auto zone = base::Zone::named(name)) return zone;
+        if (const auto zone = base::TimeZone::named(name)) return zone;
         const std::size_t slash = name.find('/');
         if (slash == name.npos) return std::nullopt;
         name.remove_prefix(slash + 1);
@@ -185,16 +185,16 @@ std::optional<base::Zone> zone_of(const Event& event) {
 // Returns the day of a time in the event's time zone. Many programs write the end of a series and its
 // excluded days in UTC, where it may be another day.
 std::optional<Day> day_of(const Event& event, string_view moment) {
-    const auto day = read_day(moment);
+    const auto day = parse_day(moment);
     const bool is_elsewhere =
         moment.ends_with('Z') && event.zone && !event.start->ends_with('Z') && is_ical_date_value(moment);
     const auto zone = is_elsewhere ? zone_of(event) : std::nullopt;
     if (!day || !zone) return day;
-    const auto own = zone->local(written_time(*day, moment.substr(8)).time_since_epoch().count());
-    return Day{std::chrono::floor<std::chrono::days>(own).time_since_epoch()};
+    const auto local_time = zone->local(written_time(*day, moment.substr(8)).time_since_epoch().count());
+    return Day{std::chrono::floor<std::chrono::days>(local_time).time_since_epoch()};
 }
 
-std::string write_day(Day day) {
+std::string format_day(Day day) {
     const std::chrono::year_month_day date{day};
     const int digits =
         static_cast<int>(date.year()) * 10'000 +
@@ -208,7 +208,7 @@ std::chrono::local_seconds add(const Duration& duration, const Occurrence& occur
     const auto begin = written_time(occurrence.day, occurrence.time) + duration.days;
     const auto plain = begin + duration.time;
     if (duration.time.count() == 0 || occurrence.time.empty() || occurrence.time.ends_with('Z')) return plain;
-    const auto zone = occurrence.event->zone ? zone_of(*occurrence.event) : base::Zone{};
+    const auto zone = occurrence.event->zone ? zone_of(*occurrence.event) : base::TimeZone{};
     const auto instants = zone ? zone->instants(begin) : std::vector<std::int64_t>{};
     return instants.empty() ? plain : zone->local(instants.front() + duration.time.count());
 }
@@ -222,10 +222,10 @@ std::optional<End> end_of(const Occurrence& occurrence) {
     const Event& event = *occurrence.event;
     if (event.end) {
         if (!is_ical_date_value(*event.end)) return std::nullopt;
-        const auto length = *read_day(*event.end) - *read_day(*event.start);
+        const auto length = *parse_day(*event.end) - *parse_day(*event.start);
         return End{occurrence.day + length, std::string{event.end->substr(8)}};
     }
-    const auto duration = event.duration ? Duration::read(*event.duration) : std::nullopt;
+    const auto duration = event.duration ? Duration::parse(*event.duration) : std::nullopt;
     if (!duration) return std::nullopt;
     const auto end = add(*duration, occurrence);
     const auto day = std::chrono::floor<std::chrono::days>(end);
@@ -239,10 +239,10 @@ Json text_or_null(const Text& value) {
     return value ? Json(unescape_ical_text(*value)) : Json();
 }
 
-Json record_of(const Occurrence& occurrence) {
+Json occurrence_to_json(const Occurrence& occurrence) {
     const Event& event = *occurrence.event;
-    const bool repeats = event.takes_place_again();
-    std::string start = format_ical_time_for_display(write_day(occurrence.day).append(occurrence.time));
+    const bool repeats = event.is_recurring();
+    std::string start = format_ical_time_for_display(format_day(occurrence.day).append(occurrence.time));
     Json zone;
     if (occurrence.time.ends_with('Z')) {
         zone = "UTC";
@@ -254,17 +254,17 @@ Json record_of(const Occurrence& occurrence) {
     return {{"title", unescape_ical_text(event.summary.value_or(""))},
             {"start", std::move(start)},
             {"timeZone", std::move(zone)},
-            {"end", end ? Json(format_ical_time_for_display(write_day(end->day) + end->time)) : Json()},
-            {"place", text_or_null(event.place)},
+            {"end", end ? Json(format_ical_time_for_display(format_day(end->day) + end->time)) : Json()},
+            {"place", text_or_null(event.location)},
             {"repeats", repeats ? Json(*event.rule) : Json()}};
 }
 
 // Days on which a repeated event was moved or canceled, with its UID.
-using Moved = std::set<std::pair<Day, string_view>>;
+using MovedDays = std::set<std::pair<Day, string_view>>;
 
-Moved find_moved(string_view text, const Window& window) {
-    Moved moved;
-    each_event(text, [&](const Event& event) {
+MovedDays find_moved_days(string_view text, const Window& window) {
+    MovedDays moved;
+    for_each_event(text, [&](const Event& event) {
         const auto day = event.uid && event.recurrence ? day_of(event, *event.recurrence) : std::nullopt;
         if (day && *day >= window.first && *day <= window.last) moved.emplace(*day, *event.uid);
     });
@@ -286,19 +286,19 @@ std::set<Day> excluded_days(const Event& event, const Window& window) {
 std::string rule_of(const Event& event) {
     constexpr string_view key = "UNTIL=";
     std::string rule{*event.rule};
-    const std::size_t place = rule.find(key);
-    if (place == rule.npos) return rule;
-    const std::size_t from = place + key.size();
+    const std::size_t position = rule.find(key);
+    if (position == rule.npos) return rule;
+    const std::size_t from = position + key.size();
     const std::size_t length = std::min(rule.find(';', from), rule.size()) - from;
     const auto last = day_of(event, string_view{rule}.substr(from, length));
-    return last ? rule.replace(from, length, write_day(*last)) : rule;
+    return last ? rule.replace(from, length, format_day(*last)) : rule;
 }
 
-std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved) {
-    const Day start = *read_day(*event.start);
-    if (!event.takes_place_again())
+std::vector<Day> days_of(const Event& event, const Window& window, const MovedDays& moved) {
+    const Day start = *parse_day(*event.start);
+    if (!event.is_recurring())
         return start >= window.first && start <= window.last ? std::vector{start} : std::vector<Day>{};
-    const auto rule = RepeatRule::read(rule_of(event), start);
+    const auto rule = RepeatRule::parse(rule_of(event), start);
     if (!rule) return {};
     std::vector<Day> days = rule->days_in(window);
     const std::set<Day> excluded = excluded_days(event, window);
@@ -316,20 +316,20 @@ std::string unfold(std::string text) {
 }
 
 template <class Use>
-void each_valid_event(string_view text, const Use& use) {
-    each_event(text, [&](Event&& read) {
+void for_each_valid_event(string_view text, const Use& use) {
+    for_each_event(text, [&](Event&& read) {
         if (!read.start || !is_ical_date_value(*read.start) || read.status == "CANCELLED") return;
         use(std::make_shared<const Event>(std::move(read)));
     });
 }
 
 // Returns the start in the user's time zone. If the event's zone is unknown, the time stays as written.
-std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zone& here) {
+std::chrono::local_seconds start_for_user(const Occurrence& occurrence, const base::TimeZone& user_zone) {
     const auto written = written_time(occurrence.day, occurrence.time);
-    if (occurrence.time.ends_with('Z')) return here.local(written.time_since_epoch().count());
+    if (occurrence.time.ends_with('Z')) return user_zone.local(written.time_since_epoch().count());
     const auto zone = occurrence.time.empty() ? std::nullopt : zone_of(*occurrence.event);
     const auto instants = zone ? zone->instants(written) : std::vector<std::int64_t>{};
-    return instants.empty() ? written : here.local(instants.front());
+    return instants.empty() ? written : user_zone.local(instants.front());
 }
 
 std::chrono::seconds length_of(const Occurrence& occurrence) {
@@ -340,8 +340,8 @@ std::chrono::seconds length_of(const Occurrence& occurrence) {
 }
 
 // Returns start and end in the user's time zone: "2026-12-08 09:30 – 10:15".
-std::string own_times(const Occurrence& occurrence) {
-    const auto begin = own_time(occurrence, {}).time_since_epoch();
+std::string times_for_user(const Occurrence& occurrence) {
+    const auto begin = start_for_user(occurrence, {}).time_since_epoch();
     const auto length = length_of(occurrence);
     const std::string from = base::utc_date_time(begin.count());
     if (length.count() == 0) return from;
@@ -352,12 +352,12 @@ std::string own_times(const Occurrence& occurrence) {
 
 // Adds times for agents, which know neither the user's time zone nor that calendars write the end of an
 // all-day event as the day after it.
-Json record_for_person(const Occurrence& occurrence) {
-    Json record = record_of(occurrence);
+Json occurrence_for_user(const Occurrence& occurrence) {
+    Json record = occurrence_to_json(occurrence);
     if (!occurrence.time.empty()) {
-        record["ownTime"] = own_times(occurrence);
+        record["ownTime"] = times_for_user(occurrence);
     } else if (const auto end = end_of(occurrence); end && end->day > occurrence.day) {
-        record["lastDay"] = format_ical_time_for_display(write_day(end->day - std::chrono::days{1}));
+        record["lastDay"] = format_ical_time_for_display(format_day(end->day - std::chrono::days{1}));
     }
     return record;
 }
@@ -367,16 +367,16 @@ class FirstOccurrences {
   public:
     // Returns false if the occurrence is too late.
     bool add(Occurrence occurrence) {
-        constexpr std::size_t most = 80;
-        if (found_.size() == most && occurrence >= *found_.rbegin()) return false;
+        constexpr std::size_t limit = 80;
+        if (found_.size() == limit && occurrence >= *found_.rbegin()) return false;
         found_.insert(std::move(occurrence));
-        if (found_.size() > most) found_.erase(std::prev(found_.end()));
+        if (found_.size() > limit) found_.erase(std::prev(found_.end()));
         return true;
     }
     Json records() const {
         Json records = Json::array();
         for (const Occurrence& occurrence : found_)
-            records.push_back(record_for_person(occurrence));
+            records.push_back(occurrence_for_user(occurrence));
         return records;
     }
 
@@ -385,9 +385,9 @@ class FirstOccurrences {
 };
 
 // Whether any part of the occurrence falls on a day of the window.
-bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here) {
+bool overlaps(const Window& window, const Occurrence& occurrence, const base::TimeZone& user_zone) {
     using namespace std::chrono;
-    const local_seconds begin = own_time(occurrence, here);
+    const local_seconds begin = start_for_user(occurrence, user_zone);
     const local_seconds last = begin + std::max(length_of(occurrence) - 1s, 0s);
     const auto day_of = [](local_seconds time) { return Day{floor<days>(time).time_since_epoch()}; };
     return day_of(begin) <= window.last && day_of(last) >= window.first;
@@ -397,19 +397,20 @@ bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone&
 
 Json parse_icalendar(std::string text, const Window& window) {
     using std::chrono::days;
-    constexpr days longest_repeated{60};
+    constexpr days max_recurring_length{60};
     text = unfold(std::move(text));
-    const base::Zone here;
-    const Moved moved = find_moved(text, {window.first - longest_repeated - days{2}, window.last + days{1}});
+    const base::TimeZone user_zone;
+    const MovedDays moved =
+        find_moved_days(text, {window.first - max_recurring_length - days{2}, window.last + days{1}});
     FirstOccurrences first;
-    each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
+    for_each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
         const string_view time = event->start->substr(8);
-        days before = std::chrono::ceil<days>(length_of({*read_day(*event->start), time, event})) + days{1};
-        if (event->takes_place_again()) before = std::min(before, longest_repeated + days{1});
+        days before = std::chrono::ceil<days>(length_of({*parse_day(*event->start), time, event})) + days{1};
+        if (event->is_recurring()) before = std::min(before, max_recurring_length + days{1});
         // One more day on either side, since it may be another day in other time zones.
         for (const Day day : days_of(*event, {window.first - before, window.last + days{1}}, moved)) {
             const Occurrence occurrence{day, time, event};
-            if (is_in(window, occurrence, here) && !first.add(occurrence)) return;
+            if (overlaps(window, occurrence, user_zone) && !first.add(occurrence)) return;
         }
     });
     return first.records();

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "calendar/repeating.h"
+#include "calendar/repeat_rule.h"
 
 namespace calendar {
 

@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "programs/names.h"
+#include "programs/program_names.h"
 #include "runs/routing.h"
 #include "runs/work_settings.h"
 #include "store/chats/organization.h"
@@ -19,8 +19,8 @@ namespace {
 using store::Connection;
 using store::Table;
 
-void require(bool holds, const char* message) {
-    if (!holds) throw Failure{message};
+void require(bool condition, const char* message) {
+    if (!condition) throw Failure{message};
 }
 
 template <std::size_t count>
@@ -28,8 +28,8 @@ bool is_one_of(std::string_view word, const char* const (&words)[count]) {
     return std::ranges::any_of(words, [&](const char* known) { return word == known; });
 }
 
-bool is_short_text(const Json& value, std::size_t most_bytes) {
-    return value.is_string() && value.get_ref<const std::string&>().size() <= most_bytes;
+bool is_short_text(const Json& value, std::size_t max_bytes) {
+    return value.is_string() && value.get_ref<const std::string&>().size() <= max_bytes;
 }
 
 bool exists(Connection& db, Table table, const Json& id) {
@@ -71,10 +71,10 @@ bool is_avatar(const Json& avatar) {
 }
 
 void check_rights(const Json& agent) {
-    require(
-        base::text(agent, "permission", "read-only") == store::word_of_agent(store::rights_of_agent(agent)),
-        "Permission must be read-only, work, ask or full");
-    programs::read_names(base::member(agent, "allowedCommands"));
+    require(base::text(agent, "permission", "read-only") ==
+                store::agent_permission_value(store::rights_of_agent(agent)),
+            "Permission must be read-only, work, ask or full");
+    programs::parse_program_names(base::member(agent, "allowedCommands"));
     require(are_built_in_skills(base::member(agent, "tavrelSkills")),
             "Choose skills from the Tavrel skill list");
 }
@@ -89,7 +89,7 @@ void check_model(Connection& db, const Json& agent) {
             "Effort must be low, medium, high, xhigh or max");
 }
 
-void check_choices(const Json& agent) {
+void check_options(const Json& agent) {
     const Json& kit = base::member(agent, "promotionKit");
     require(kit.is_null() || kit.is_boolean(), "Marketing kit selection must be on or off");
     require(is_one_of(base::text(agent, "historyAccess", "project"), {"project", "all", "off"}),
@@ -130,7 +130,7 @@ void check_references(Connection& db, const Json& agent) {
 void check_agent(Connection& db, const Json& agent) {
     check_rights(agent);
     check_model(db, agent);
-    check_choices(agent);
+    check_options(agent);
     check_references(db, agent);
     require(are_tool_switches(base::member(agent, "tools")), "Unknown tool switch");
     require(are_plugins(base::member(agent, "plugins")), "Choose up to 100 plugins by name");

@@ -7,11 +7,11 @@
 #include "attachments/folder_scan.h"
 #include "attachments/store.h"
 #include "base/accents.h"
+#include "base/displayed_path.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "base/told_paths.h"
 #include "chat/folder_items.h"
 #include "chat/open_files.h"
 #include "chat/project_folders.h"
@@ -36,7 +36,7 @@ struct ChatFiles {
 };
 
 // The folders that contain a project's files.
-struct Group {
+struct ProjectFiles {
     std::string project;  // empty: files without a project
     std::string name;
     fs::path folder;
@@ -45,7 +45,7 @@ struct Group {
     std::vector<ChatFiles> chats;
 };
 
-fs::path chat_files(const store::Profile& profile) {
+fs::path chat_files_folder(const store::Profile& profile) {
     return profile.folder / "attachments" / "conversations";
 }
 
@@ -69,7 +69,7 @@ fs::path work_folder_of(const Json& project, const fs::path& common) {
 
 using Projects = std::set<std::string, std::less<>>;
 
-void add_chats(std::vector<Group>& groups, const Projects& projects, const fs::path& folder,
+void add_chats(std::vector<ProjectFiles>& all_project_files, const Projects& projects, const fs::path& folder,
                const store::RowList<store::Conversation>& conversations) {
     std::set<std::string> present;
     for (const fs::path& entry : base::entries_of(folder))
@@ -78,16 +78,17 @@ void add_chats(std::vector<Group>& groups, const Projects& projects, const fs::p
         if (chat->is_hidden || !present.contains(chat->id)) continue;
         const std::string_view named = base::text(*chat->organization, "projectId");
         const std::string_view project = projects.contains(named) ? named : std::string_view{};
-        const auto group = std::ranges::find(groups, project, &Group::project);
-        if (group == groups.end()) continue;
+        const auto project_files = std::ranges::find(all_project_files, project, &ProjectFiles::project);
+        if (project_files == all_project_files.end()) continue;
         const std::string_view title = store::shown_title(*chat->header, *chat->organization, "");
-        group->chats.push_back({chat->id, std::string{title}, folder / chat->id});
+        project_files->chats.push_back({chat->id, std::string{title}, folder / chat->id});
     }
 }
 
 // Returns one project, or all of them followed by the files without a project.
-std::vector<Group> read_groups(const store::Profile& profile, const std::optional<std::string>& only) {
-    std::vector<Group> groups;
+std::vector<ProjectFiles> load_project_files(const store::Profile& profile,
+                                             const std::optional<std::string>& only) {
+    std::vector<ProjectFiles> all_project_files;
     Projects known;
     std::shared_ptr<const store::RowList<store::Conversation>> conversations;
     {
@@ -98,32 +99,33 @@ std::vector<Group> read_groups(const store::Profile& profile, const std::optiona
         for (const Record& project : projects)
             known.emplace(base::text(*project, "id"));
         if (only) std::erase_if(projects, [&](const Record& project) { return (*project)["id"] != *only; });
-        const auto names = name_folders(*db, projects);
+        const auto names = assign_folder_names(*db, projects);
         for (const Record& project : projects) {
             const std::string id = (*project)["id"];
-            groups.push_back({id, std::string{base::text(*project, "name")}, root / names.at(id),
-                              work_folder_of(*project, common)});
+            all_project_files.push_back({id, std::string{base::text(*project, "name")}, root / names.at(id),
+                                         work_folder_of(*project, common)});
             // The overview reads every folder, so it omits those that the user has chosen: they may be huge.
             const fs::path chosen = only ? chosen_folder(*project) : fs::path{};
             if (chosen.empty()) continue;
-            groups.back().work_folder = chosen;
-            groups.back().has_chosen = true;
+            all_project_files.back().work_folder = chosen;
+            all_project_files.back().has_chosen = true;
         }
         if (!only || only->empty())
-            groups.push_back({"", other_files, root / other_files, work_folder_of({{"id", ""}}, common)});
+            all_project_files.push_back(
+                {"", other_files, root / other_files, work_folder_of({{"id", ""}}, common)});
         conversations = store::readable_conversations(*db).conversations;
     }
-    if (groups.empty()) throw Failure{"Project not found"};
-    for (Group& group : groups) {
-        if (group.work_folder == group.folder) group.work_folder.clear();
+    if (all_project_files.empty()) throw Failure{"Project not found"};
+    for (ProjectFiles& project_files : all_project_files) {
+        if (project_files.work_folder == project_files.folder) project_files.work_folder.clear();
     }
-    add_chats(groups, known, chat_files(profile), *conversations);
-    return groups;
+    add_chats(all_project_files, known, chat_files_folder(profile), *conversations);
+    return all_project_files;
 }
 
-// Appends `below`, but adds no separator if that is empty.
-fs::path joined(const fs::path& folder, const fs::path& below) {
-    return below.empty() ? folder : folder / below;
+// Appends `subfolder`, but adds no separator if that is empty.
+fs::path join_path(const fs::path& folder, const fs::path& subfolder) {
+    return subfolder.empty() ? folder : folder / subfolder;
 }
 
 // Visits a folder and everything below it. `visit` gets the path relative to the top and the items there, can
@@ -132,12 +134,12 @@ template <class Visit>
 void walk(const fs::path& top, Visit&& visit) {
     std::vector<fs::path> waiting = {{}};
     while (!waiting.empty()) {
-        const fs::path below = std::move(waiting.back());
+        const fs::path subfolder = std::move(waiting.back());
         waiting.pop_back();
-        std::vector<Item> items = read_folder(top / below);
-        if (!visit(below, items)) return;
-        for (const Item& item : items) {
-            if (item.is_folder) waiting.push_back(below / item.name);
+        std::vector<FolderItem> items = read_folder(top / subfolder);
+        if (!visit(subfolder, items)) return;
+        for (const FolderItem& item : items) {
+            if (item.is_folder) waiting.push_back(subfolder / item.name);
         }
     }
 }
@@ -145,17 +147,17 @@ void walk(const fs::path& top, Visit&& visit) {
 // Overview of all projects
 
 void add_entries(Json& files, const fs::path& top, const Json& source) {
-    constexpr std::size_t most = 400;
-    walk(top, [&](const fs::path& below, const std::vector<Item>& items) {
-        for (const Item& item : items) {
-            if (files.size() == most) return false;
+    constexpr std::size_t max_count = 400;
+    walk(top, [&](const fs::path& subfolder, const std::vector<FolderItem>& items) {
+        for (const FolderItem& item : items) {
+            if (files.size() == max_count) return false;
             if (item.is_folder) continue;
             Json file = source;
-            file.update({{"folder", below.string()},
+            file.update({{"folder", subfolder.string()},
                          {"name", item.name},
-                         {"path", (top / below / item.name).string()},
+                         {"path", (top / subfolder / item.name).string()},
                          {"size", item.bytes},
-                         {"modified", item.changed}});
+                         {"modified", item.modified_at}});
             files.push_back(std::move(file));
         }
         return true;
@@ -164,16 +166,17 @@ void add_entries(Json& files, const fs::path& top, const Json& source) {
 
 Json list_all(const store::Profile& profile) {
     Json projects = Json::array();
-    for (const Group& group : read_groups(profile, std::nullopt)) {
+    for (const ProjectFiles& project_files : load_project_files(profile, std::nullopt)) {
         Json files = Json::array();
-        add_entries(files, group.folder, {{"source", "folder"}});
-        if (!group.work_folder.empty()) add_entries(files, group.work_folder, {{"source", "folder"}});
-        for (const ChatFiles& chat : group.chats)
+        add_entries(files, project_files.folder, {{"source", "folder"}});
+        if (!project_files.work_folder.empty())
+            add_entries(files, project_files.work_folder, {{"source", "folder"}});
+        for (const ChatFiles& chat : project_files.chats)
             add_entries(files, chat.folder,
                         {{"source", "chat"}, {"conversationId", chat.id}, {"conversationTitle", chat.title}});
-        projects.push_back({{"projectId", group.project},
-                            {"name", group.name},
-                            {"folder", group.folder.string()},
+        projects.push_back({{"projectId", project_files.project},
+                            {"name", project_files.name},
+                            {"folder", project_files.folder.string()},
                             {"files", std::move(files)}});
     }
     return {{"root", files_root(*profile.workspace.lock()).string()}, {"projects", std::move(projects)}};
@@ -181,31 +184,31 @@ Json list_all(const store::Profile& profile) {
 
 // Contents of one folder
 
-bool is_hidden(const Item& item) {
+bool is_hidden(const FolderItem& item) {
     return item.name.starts_with('.');
 }
 
 // Values of `place`. With a path relative to its top, a place identifies a folder of the project.
-constexpr const char* whole_place = "all";  // the top of the next two together
-constexpr const char* own_place = "own";
-constexpr const char* work_place = "work";    // where agents work
+constexpr const char* whole_place = "all";    // own_place and work_place in one list
+constexpr const char* own_place = "own";      // the project's folder among Tavrel's files
+constexpr const char* work_place = "work";    // the folder in which agents work
 constexpr const char* chats_place = "chats";  // files sent with messages, by the id of the chat
 
-Json folder_row(const char* place, const fs::path& below, const fs::path& path, std::vector<Item>& items,
-                std::string_view chat = {}) {
+Json folder_to_json(const char* place, const fs::path& subfolder, const fs::path& path,
+                    std::vector<FolderItem>& items, std::string_view chat = {}) {
     sort_by_name(items);
     return {{"place", place},
-            {"folder", below.string()},
+            {"folder", subfolder.string()},
             {"path", path.string()},
-            {"items", write_items(items)},
+            {"items", serialize_items(items)},
             {"title", chat}};
 }
 
-// Returns the folder at the relative path `below`. Fails if it leads out of `top`.
-fs::path folder_in(const fs::path& top, std::string_view below) {
-    if (below.empty()) return top;
-    return base::or_say("The file no longer exists", [&] {
-        fs::path folder = base::find_told(top / below);
+// Returns the folder at the relative path `subfolder`. Fails if it leads out of `top`.
+fs::path folder_in(const fs::path& top, std::string_view subfolder) {
+    if (subfolder.empty()) return top;
+    return base::or_fail("The file no longer exists", [&] {
+        fs::path folder = base::find_displayed_path(top / subfolder);
         if (!base::is_inside(folder, fs::canonical(top))) throw Failure{"Outside"};
         return folder;
     });
@@ -216,71 +219,75 @@ bool has_entries(const fs::path& folder) {
     return !folder.empty() && !fs::is_empty(folder, error) && !error;
 }
 
-Json list_folder(const store::Profile& profile, const Group& group, const Json& payload) {
+Json list_folder(const store::Profile& profile, const ProjectFiles& project_files, const Json& payload) {
     const std::string_view place = base::text(payload, "place");
-    const std::string_view below = base::text(payload, "folder");
+    const std::string_view subfolder = base::text(payload, "folder");
     Json folders = Json::array();
-    const auto add = [&](const char* name, const fs::path& way, const fs::path& folder,
+    const auto add = [&](const char* name, const fs::path& relative_path, const fs::path& folder,
                          std::string_view chat = {}) {
-        std::vector<Item> items = read_folder(folder);
+        std::vector<FolderItem> items = read_folder(folder);
         std::erase_if(items, is_hidden);
-        folders.push_back(folder_row(name, way, folder, items, chat));
+        folders.push_back(folder_to_json(name, relative_path, folder, items, chat));
     };
-    if (place == chats_place && below.empty()) {
-        for (const ChatFiles& chat : group.chats)
+    if (place == chats_place && subfolder.empty()) {
+        for (const ChatFiles& chat : project_files.chats)
             add(chats_place, chat.id, chat.folder, chat.title);
     } else if (place == chats_place) {
-        add(chats_place, below, folder_in(chat_files(profile), below));
+        add(chats_place, subfolder, folder_in(chat_files_folder(profile), subfolder));
     } else if (place == work_place) {
-        add(work_place, below, folder_in(group.work_folder, below));
+        add(work_place, subfolder, folder_in(project_files.work_folder, subfolder));
     } else if (place == whole_place) {
         // The folder that the user regards as the project's comes first.
-        if (group.has_chosen && !group.work_folder.empty()) add(work_place, {}, group.work_folder);
-        add(own_place, {}, group.folder);
-        if (!group.has_chosen && has_entries(group.work_folder)) add(work_place, {}, group.work_folder);
+        if (project_files.has_chosen && !project_files.work_folder.empty())
+            add(work_place, {}, project_files.work_folder);
+        add(own_place, {}, project_files.folder);
+        if (!project_files.has_chosen && has_entries(project_files.work_folder))
+            add(work_place, {}, project_files.work_folder);
     } else {
-        add(own_place, below, folder_in(group.folder, below));
+        add(own_place, subfolder, folder_in(project_files.folder, subfolder));
     }
     std::error_code error;
     return {{"folders", std::move(folders)},
-            {"gone",
-             group.has_chosen && !group.work_folder.empty() && !fs::is_directory(group.work_folder, error)},
-            {"chats", std::ranges::any_of(group.chats, has_entries, &ChatFiles::folder)}};
+            {"gone", project_files.has_chosen && !project_files.work_folder.empty() &&
+                         !fs::is_directory(project_files.work_folder, error)},
+            {"chats", std::ranges::any_of(project_files.chats, has_entries, &ChatFiles::folder)}};
 }
 
 // Search by file name
 
-class Finder {
+class FileSearch {
   public:
-    explicit Finder(std::string_view name) : name_(base::as_searched(base::collapse(name))) {
+    explicit FileSearch(std::string_view name)
+        : name_(base::normalize_for_search(base::collapse_spaces(name))) {
         words_ = base::words(name_);
     }
-    void look_into(const char* place, const fs::path& top, const fs::path& way = {},
-                   std::string_view chat = {}) {
+    void search_folder(const char* place, const fs::path& top, const fs::path& relative_path = {},
+                       std::string_view chat = {}) {
         if (top.empty()) return;
-        walk(top, [&](const fs::path& below, std::vector<Item>& items) {
-            std::erase_if(items, [](const Item& item) {
+        walk(top, [&](const fs::path& subfolder, std::vector<FolderItem>& items) {
+            std::erase_if(items, [](const FolderItem& item) {
                 return is_hidden(item) || (item.is_folder && attachments::is_unlisted(item.name));
             });
-            std::vector<Item> fitting;
-            std::ranges::copy_if(items, std::back_inserter(fitting),
-                                 [&](const Item& item) { return fits(item.name); });
-            seen_ += items.size();
-            found_ += fitting.size();
-            if (!fitting.empty())
-                folders_.push_back(folder_row(place, joined(way, below), joined(top, below), fitting, chat));
-            return found_ < most_found && seen_ < most_seen;
+            std::vector<FolderItem> matching;
+            std::ranges::copy_if(items, std::back_inserter(matching),
+                                 [&](const FolderItem& item) { return matches(item.name); });
+            scanned_ += items.size();
+            found_ += matching.size();
+            if (!matching.empty())
+                folders_.push_back(folder_to_json(place, join_path(relative_path, subfolder),
+                                                  join_path(top, subfolder), matching, chat));
+            return found_ < max_found && scanned_ < max_scanned;
         });
     }
     Json result() && {
-        return {{"folders", std::move(folders_)}, {"more", found_ >= most_found || seen_ >= most_seen}};
+        return {{"folders", std::move(folders_)}, {"more", found_ >= max_found || scanned_ >= max_scanned}};
     }
 
   private:
-    static constexpr std::size_t most_found = 1000;
-    static constexpr std::size_t most_seen = 500'000;
-    bool fits(const std::string& name) const {
-        const std::string text = base::as_searched(name);
+    static constexpr std::size_t max_found = 1000;
+    static constexpr std::size_t max_scanned = 500'000;
+    bool matches(const std::string& name) const {
+        const std::string text = base::normalize_for_search(name);
         return std::ranges::all_of(words_,
                                    [&](std::string_view word) { return text.find(word) != text.npos; });
     }
@@ -288,16 +295,16 @@ class Finder {
     std::vector<std::string_view> words_;
     Json folders_ = Json::array();
     std::size_t found_ = 0;
-    std::size_t seen_ = 0;
+    std::size_t scanned_ = 0;
 };
 
-Json find_files(const Group& group, std::string_view name) {
-    Finder finder{name};
-    finder.look_into(own_place, group.folder);
-    finder.look_into(work_place, group.work_folder);
-    for (const ChatFiles& chat : group.chats)
-        finder.look_into(chats_place, chat.folder, chat.id, chat.title);
-    return std::move(finder).result();
+Json find_files(const ProjectFiles& project_files, std::string_view name) {
+    FileSearch search{name};
+    search.search_folder(own_place, project_files.folder);
+    search.search_folder(work_place, project_files.work_folder);
+    for (const ChatFiles& chat : project_files.chats)
+        search.search_folder(chats_place, chat.folder, chat.id, chat.title);
+    return std::move(search).result();
 }
 
 // Adding files
@@ -318,43 +325,45 @@ fs::path copy_into(const fs::path& folder, const fs::path& source) {
     }
 }
 
-fs::path made_folder(const store::Profile& profile, const Json& payload) {
+fs::path ensure_project_folder(const store::Profile& profile, const Json& payload) {
     fs::path folder = project_folder(*profile.workspace.lock(), base::text(payload, "projectId"));
-    base::or_say("The project folder could not be created", [&] { fs::create_directories(folder); });
+    base::or_fail("The project folder could not be created", [&] { fs::create_directories(folder); });
     return folder;
 }
 
 // Returns the folder for added files: the one that is shown or, at the top, the one that the user has chosen
 // for the project.
-fs::path folder_to_fill(const store::Profile& profile, const Json& payload) {
-    const std::string_view below = base::text(payload, "folder");
+fs::path target_folder(const store::Profile& profile, const Json& payload) {
+    const std::string_view subfolder = base::text(payload, "folder");
     const std::string_view place = base::text(payload, "place");
-    if (place != work_place && place != whole_place) return folder_in(made_folder(profile, payload), below);
-    const Group group = read_groups(profile, std::string{base::text(payload, "projectId")}).front();
-    if (group.work_folder.empty() || (place == whole_place && !group.has_chosen))
-        return folder_in(made_folder(profile, payload), below);
+    if (place != work_place && place != whole_place)
+        return folder_in(ensure_project_folder(profile, payload), subfolder);
+    const ProjectFiles project_files =
+        load_project_files(profile, std::string{base::text(payload, "projectId")}).front();
+    if (project_files.work_folder.empty() || (place == whole_place && !project_files.has_chosen))
+        return folder_in(ensure_project_folder(profile, payload), subfolder);
     std::error_code error;
-    if (!fs::is_directory(group.work_folder, error)) throw Failure{"The project has no folder yet"};
-    return folder_in(group.work_folder, below);
+    if (!fs::is_directory(project_files.work_folder, error)) throw Failure{"The project has no folder yet"};
+    return folder_in(project_files.work_folder, subfolder);
 }
 
 // Opening files
 
 // Returns the path with all links resolved. Fails unless the file is in one of Tavrel's folders or, with a
 // `projectId`, in the folder that was chosen for the project.
-fs::path own_file(const store::Profile& profile, const Json& payload) {
-    const fs::path path = base::or_say("The file no longer exists",
-                                       [&] { return base::find_told(base::text(payload, "path")); });
-    std::vector<fs::path> places = {chat_files(profile)};
+fs::path resolve_own_file(const store::Profile& profile, const Json& payload) {
+    const fs::path path = base::or_fail(
+        "The file no longer exists", [&] { return base::find_displayed_path(base::text(payload, "path")); });
+    std::vector<fs::path> allowed_folders = {chat_files_folder(profile)};
     {
         const auto db = profile.workspace.lock();
-        places.push_back(files_root(*db));
-        places.push_back(common_folder(*db));
+        allowed_folders.push_back(files_root(*db));
+        allowed_folders.push_back(common_folder(*db));
         const std::string_view id = base::text(payload, "projectId");
         const Record project = id.empty() ? nullptr : store::load_record(*db, Table::projects, id);
-        if (project) places.push_back(chosen_folder(*project));
+        if (project) allowed_folders.push_back(chosen_folder(*project));
     }
-    for (const fs::path& place : places) {
+    for (const fs::path& place : allowed_folders) {
         std::error_code error;
         const fs::path folder = fs::canonical(place, error);
         if (!error && base::is_inside(path, folder)) return path;
@@ -371,16 +380,17 @@ void reveal(const store::Profile& profile, const fs::path& path) {
 Json list_files(const store::Profile& profile, const Json& payload) {
     const std::optional<std::string> project = base::optional_text(payload, "projectId");
     if (!project) return list_all(profile);
-    const Group group = read_groups(profile, project).front();
+    const ProjectFiles project_files = load_project_files(profile, project).front();
     const std::string_view name = base::text(payload, "find");
-    return base::trim(name).empty() ? list_folder(profile, group, payload) : find_files(group, name);
+    return base::trim(name).empty() ? list_folder(profile, project_files, payload)
+                                    : find_files(project_files, name);
 }
 
 Json add_files(const store::Profile& profile, const Json& payload) {
-    constexpr std::size_t most = 50;
-    const fs::path folder = folder_to_fill(profile, payload);
+    constexpr std::size_t max_count = 50;
+    const fs::path folder = target_folder(profile, payload);
     std::vector<std::string> sources = base::texts(payload, "paths");
-    sources.resize(std::min(sources.size(), most));
+    sources.resize(std::min(sources.size(), max_count));
     Json copies = Json::array();
     for (const std::string& source : sources) {
         std::error_code error;
@@ -390,8 +400,8 @@ Json add_files(const store::Profile& profile, const Json& payload) {
 }
 
 Json open_file(const store::Profile& profile, const Json& payload) {
-    const fs::path path = own_file(profile, payload);
-    if (could_run(path)) {
+    const fs::path path = resolve_own_file(profile, payload);
+    if (may_start_program(path)) {
         reveal(profile, path);
         return {{"shown", true}};
     }
@@ -400,18 +410,18 @@ Json open_file(const store::Profile& profile, const Json& payload) {
 }
 
 Json show_file(const store::Profile& profile, const Json& payload) {
-    reveal(profile, own_file(profile, payload));
+    reveal(profile, resolve_own_file(profile, payload));
     return true;
 }
 
 Json preview_file(const store::Profile& profile, const Json& payload) {
     constexpr int longest_side = 400;
-    const auto jpeg = pictures::convert_to_jpeg(own_file(profile, payload), longest_side);
+    const auto jpeg = pictures::convert_to_jpeg(resolve_own_file(profile, payload), longest_side);
     return jpeg ? Json(base::base64(*jpeg)) : Json();
 }
 
 Json open_project_folder(const store::Profile& profile, const Json& payload) {
-    const std::string folder = made_folder(profile, payload).string();
+    const std::string folder = ensure_project_folder(profile, payload).string();
     if (!profile.desktop.open(folder)) throw Failure{"The folder could not be opened"};
     return {{"folder", folder}};
 }

@@ -9,11 +9,11 @@
 namespace chat {
 
 // Whether the desktop could start a program when it opens the file.
-bool could_run(const std::filesystem::path& file);
+bool may_start_program(const std::filesystem::path& file);
 
-// Opens a file or folder or, with `its_folder`, the folder that contains the file. Never starts a program,
-// because the path may come from anybody who wrote in the chat.
-void open_local(platform::Desktop& desktop, const std::string& path, bool its_folder);
+// Opens a file or folder or, with `containing_folder`, the folder that contains the file. Never starts a
+// program, because the path may come from anybody who wrote in the chat.
+void open_local(platform::Desktop& desktop, const std::string& path, bool containing_folder);
 
 void reveal_file(platform::Desktop& desktop, const std::string& path);
 

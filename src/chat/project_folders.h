@@ -21,8 +21,8 @@ std::filesystem::path files_root(store::Connection& db);
 std::string folder_name(std::string_view name);
 
 // Returns the folder names of all projects by id. Assigns names to those of `projects` that have none yet.
-std::map<std::string, std::string> name_folders(store::Connection& db,
-                                                const std::vector<store::Record>& projects);
+std::map<std::string, std::string> assign_folder_names(store::Connection& db,
+                                                       const std::vector<store::Record>& projects);
 
 // Returns the project's folder, which may not exist yet. Fails with "Project not found".
 std::filesystem::path project_folder(store::Connection& db, std::string_view project);

@@ -24,8 +24,8 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-bool is_text_up_to(std::string_view text, std::size_t most_characters) {
-    return !base::trim(text).empty() && base::count_characters(text) <= most_characters;
+bool is_text_up_to(std::string_view text, std::size_t max_characters) {
+    return !base::trim(text).empty() && base::count_characters(text) <= max_characters;
 }
 
 void check_name(const Json& record) {
@@ -38,21 +38,21 @@ bool is_project_icon(std::string_view icon) {
     return icon.size() <= 1'500'000 && store::is_picture(icon);
 }
 
-Json checked_project(Connection&, Json project) {
+Json validate_project(Connection&, Json project) {
     check_name(project);
     if (!is_project_icon(base::text(project, "icon")))
         throw Failure{"The project icon must be a PNG, JPEG, GIF or WebP picture up to 1 MB"};
     if (const auto folder = base::optional_text(project, "folder"))
-        project["folder"] = folders::whole_path(*folder);
+        project["folder"] = folders::expand_tilde(*folder);
     return project;
 }
 
-Json checked_setting(Connection& db, Json row) {
-    if (base::is_text(row, "id", "automatic-backups")) health::read_backup_policy(row);
+Json validate_setting(Connection& db, Json row) {
+    if (base::text_equals(row, "id", "automatic-backups")) health::read_backup_policy(row);
     return store::checked_setting(db, std::move(row));
 }
 
-Json checked_note(Connection& db, Json note) {
+Json validate_note(Connection& db, Json note) {
     if (!is_text_up_to(base::text(note, "text"), 40'000)) throw Failure{"A note needs 1–40000 characters"};
     const std::string_view project = base::text(note, "projectId");
     if (!project.empty() && !store::has_record(db, Table::projects, project))
@@ -64,7 +64,7 @@ Json checked_note(Connection& db, Json note) {
 
 // The user's own setup of an agent program includes its tools, so it is not enabled just because the agent
 // gets wider rights.
-Json checked_agent(Connection& db, Json agent) {
+Json validate_agent(Connection& db, Json agent) {
     check_name(agent);
     check_agent(db, agent);
     const auto has_wide_rights = [](const Json& one) {
@@ -108,18 +108,17 @@ Json with_observations(Json account, const Record& stored) {
 // Fails if another account already uses the program's existing sign-in of this system user.
 void check_default_login(Connection& db, const Json& account) {
     const accounts::Method& method = accounts::method_of(account);
-    if (!method.login || !base::is_text(account, "profile", "default")) return;
+    if (!method.login || !base::text_equals(account, "profile", "default")) return;
     for (const Record& other : store::load_records(db, Table::accounts)) {
-        if (base::is_text(*other, "method", method.name) && base::is_text(*other, "profile", "default") &&
-            base::member(*other, "id") != account["id"])
+        if (base::text_equals(*other, "method", method.name) &&
+            base::text_equals(*other, "profile", "default") && base::member(*other, "id") != account["id"])
             throw Failure{
                 "The default CLI identity is already assigned to another account. Use an isolated profile "
-                "for a "
-                "separate login."};
+                "for a separate login."};
     }
 }
 
-Json checked_account(Connection& db, Json account) {
+Json validate_account(Connection& db, Json account) {
     accounts::validate_account_profile(account);
     check_default_login(db, account);
     const Record stored = store::load_record(db, Table::accounts, base::text(account, "id"));
@@ -128,13 +127,13 @@ Json checked_account(Connection& db, Json account) {
 
 struct Kind {
     Table table;
-    Json (*checked)(Connection& db, Json record);  // returns the record to be saved
+    Json (*validate)(Connection& db, Json record);  // returns the record to be saved
 };
-constexpr Kind kinds[] = {{Table::accounts, checked_account},
-                          {Table::projects, checked_project},
-                          {Table::settings, checked_setting},
-                          {Table::agents, checked_agent},
-                          {Table::memory, checked_note}};
+constexpr Kind kinds[] = {{Table::accounts, validate_account},
+                          {Table::projects, validate_project},
+                          {Table::settings, validate_setting},
+                          {Table::agents, validate_agent},
+                          {Table::memory, validate_note}};
 
 }  // namespace
 
@@ -145,11 +144,11 @@ void save_checked_record(Connection& db, const Json& payload) {
         std::ranges::find(kinds, *name, [](const Kind& known) { return store::name_of(known.table); });
     if (kind == std::end(kinds)) throw Failure{"This record is managed by the application"};
     store::save_record(db, kind->table,
-                       kind->checked(db, store::with_pictures(db, base::member(payload, "value"))));
+                       kind->validate(db, store::with_picture_data(db, base::member(payload, "value"))));
 }
 
 void check_project_folder(const Json& project) {
-    const std::string folder = folders::whole_path(base::text(project, "folder"));
+    const std::string folder = folders::expand_tilde(base::text(project, "folder"));
     std::error_code error;
     if (!folder.empty() && !std::filesystem::is_directory(folder, error))
         throw Failure{"The project folder is unavailable. Choose an existing folder or leave it empty."};

@@ -6,7 +6,7 @@ namespace ciphers {
 
 const Functions& module() {
     static const auto& table =
-        *static_cast<const Functions*>(platform::open_module("tavrel-ciphers.so", functions_symbol));
+        *static_cast<const Functions*>(platform::load_module("tavrel-ciphers.so", functions_symbol));
     return table;
 }
 

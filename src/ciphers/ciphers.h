@@ -20,18 +20,19 @@ struct Functions {
 
     std::string (*hmac_sha1)(std::string_view key, std::string_view text);  // 20 bytes
 
-    // AES-256-GCM. encipher() appends the tag to the encrypted text. decipher() returns nullopt if the tag
+    // AES-256-GCM. encrypt() appends the tag to the encrypted text. decrypt() returns nullopt if the tag
     // doesn't match, also if the text was encrypted for another purpose.
-    std::string (*encipher)(std::string_view key, std::string_view nonce, std::string_view text,
-                            std::string_view purpose);
-    std::optional<std::string> (*decipher)(std::string_view key, std::string_view nonce,
-                                           std::string_view enciphered, std::string_view purpose);
+    std::string (*encrypt)(std::string_view key, std::string_view nonce, std::string_view text,
+                           std::string_view purpose);
+    std::optional<std::string> (*decrypt)(std::string_view key, std::string_view nonce,
+                                          std::string_view encrypted, std::string_view purpose);
 
-    // Keys on the curve P-256. Private keys have 32 bytes, public ones 65.
-    std::optional<std::string> (*public_key)(std::string_view own);  // nullopt if `own` is not a valid key
+    // Keys on the curve P-256. Private keys have 32 bytes, public ones 65. Returns nullopt for an invalid
+    // key.
+    std::optional<std::string> (*public_key)(std::string_view private_key);
     // Returns the 32-byte secret that the owners of two key pairs share (ECDH), nullopt if a key is invalid.
     // `other` is a public key, which may be in a compressed form.
-    std::optional<std::string> (*shared_secret)(std::string_view own, std::string_view other);
+    std::optional<std::string> (*shared_secret)(std::string_view private_key, std::string_view other);
 
     // Derives a key of 32 bytes with HKDF and SHA-256.
     std::string (*derive_key)(std::string_view secret, std::string_view salt, std::string_view purpose);

@@ -6,7 +6,7 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/members.h"
-#include "base/needed_text.h"
+#include "base/required_text.h"
 #include "base/time.h"
 #include "connections/repository_reads.h"
 #include "connections/scope.h"
@@ -21,12 +21,12 @@ using store::Record;
 using store::Table;
 
 Json load(Connection& db, std::string_view id, std::string_view kind, const char* missing) {
-    const Record row = store::load_needed(db, Table::settings, id);
-    if (!row || !base::is_text(*row, "kind", kind)) throw Failure{missing};
+    const Record row = store::load_record_strict(db, Table::settings, id);
+    if (!row || !base::text_equals(*row, "kind", kind)) throw Failure{missing};
     return *row;
 }
 
-Json saved(Connection& db, Json row) {
+Json save_row(Connection& db, Json row) {
     store::save_record(db, Table::settings, row);
     return row;
 }
@@ -36,12 +36,12 @@ Json load_active(store::Workspace& workspace, std::string_view id) {
     return *load_active_service_connection(*db, id);
 }
 
-bool is_identity(const GitHub& github, const Json& connection) {
+bool has_same_identity(const GitHub& github, const Json& connection) {
     try {
         return github.check_github_identity(base::text(connection, "executable")) ==
                base::member(connection, "githubIdentity");
     } catch (const Failure& failure) {
-        if (failure.kind == not_heard) throw;
+        if (failure.kind == no_response) throw;
         return false;
     }
 }
@@ -67,37 +67,37 @@ Json connect(store::Workspace& workspace, const GitHub& github, const Json& payl
                        {"enabled", true},
                        {"status", "connected"},
                        {"verifiedAt", base::now_seconds()}});
-    return saved(*db, std::move(connection));
+    return save_row(*db, std::move(connection));
 }
 
 Json check(store::Workspace& workspace, const GitHub& github, const Json& payload) {
-    const std::string id = base::needed_text(payload, "id", "Choose connection");
+    const std::string id = base::required_text(payload, "id", "Choose connection");
     const Json before = load_active(workspace, id);
-    const bool is_same_person = is_identity(github, before);
+    const bool is_same_user = has_same_identity(github, before);
     const auto db = workspace.lock();
-    const Record row = store::load_needed(*db, Table::settings, id);
+    const Record row = store::load_record_strict(*db, Table::settings, id);
     if (!row) throw Failure{"Connection not found"};
     if (digest_of_connection(*row) != digest_of_connection(before))
         throw Failure{"Connection changed while checking"};
     Json connection = *row;
-    if (is_same_person) {
+    if (is_same_user) {
         connection["verifiedAt"] = base::now_seconds();
     } else {
         connection["status"] = "needs-authorization";
         connection["diagnostics"] = "Official gh identity unavailable or changed; reconnect explicitly";
     }
-    return saved(*db, std::move(connection));
+    return save_row(*db, std::move(connection));
 }
 
 Json disconnect(Connection& db, const Json& payload) {
-    const std::string id = base::needed_text(payload, "id", "Choose connection");
+    const std::string id = base::required_text(payload, "id", "Choose connection");
     Json connection = load(db, id, "service-connection", "Connection not found");
     connection["enabled"] = false;
     connection["status"] = "disconnected";
     store::save_record(db, Table::settings, connection);
     for (const char* const kind : {"connection-preview", "connection-snapshot"}) {
         for (const Record& row : store::find_records(db, Table::settings, {.kind = kind})) {
-            if (!base::is_text(*row, "connectionId", id)) continue;
+            if (!base::text_equals(*row, "connectionId", id)) continue;
             Json revoked = *row;
             revoked["enabled"] = false;
             revoked["revoked"] = true;
@@ -109,7 +109,7 @@ Json disconnect(Connection& db, const Json& payload) {
 
 Json preview_data(store::Workspace& workspace, const GitHub& github, const Json& payload) {
     if (!base::flag(payload, "confirmed")) throw Failure{"Confirm this selected read from GitHub first"};
-    const std::string id = base::needed_text(payload, "id", "Choose connection");
+    const std::string id = base::required_text(payload, "id", "Choose connection");
     const Json connection = load_active(workspace, id);
     const Json data = read_github_snapshot(github, connection, payload);
     const auto db = workspace.lock();
@@ -124,18 +124,18 @@ Json preview_data(store::Workspace& workspace, const GitHub& github, const Json&
     for (const char* const name : {"accountId", "agentId", "projectId", "identity"})
         preview[name] = base::member(connection, name);
     preview["digest"] = digest_json_value(preview);
-    return saved(*db, std::move(preview));
+    return save_row(*db, std::move(preview));
 }
 
 Json apply_data(Connection& db, const Json& payload) {
     if (!base::flag(payload, "confirmed"))
         throw Failure{"Review data and approve its AI account/agent/project scope first"};
-    const std::string preview_id = base::needed_text(payload, "previewId", "Preview data first");
+    const std::string preview_id = base::required_text(payload, "previewId", "Preview data first");
     Json snapshot = load(db, preview_id, "connection-preview", "Data preview not found");
     const Record connection = load_active_service_connection(db, base::text(snapshot, "connectionId"));
     if (base::flag(snapshot, "revoked") ||
         base::member(snapshot, "digest") != base::member(payload, "digest") ||
-        !base::is_text(snapshot, "connectionDigest", digest_of_connection(*connection)) ||
+        !base::text_equals(snapshot, "connectionDigest", digest_of_connection(*connection)) ||
         !is_fresh(snapshot)) {
         throw Failure{"Preview changed, was revoked or expired; read again before approval"};
     }
@@ -146,23 +146,24 @@ Json apply_data(Connection& db, const Json& payload) {
                      {"kind", "connection-snapshot"},
                      {"enabled", true},
                      {"reviewedAt", base::now_seconds()}});
-    return saved(db, std::move(snapshot));
+    return save_row(db, std::move(snapshot));
 }
 
 Json disable_data(Connection& db, const Json& payload) {
-    const std::string id = base::needed_text(payload, "id", "Choose snapshot");
+    const std::string id = base::required_text(payload, "id", "Choose snapshot");
     Json snapshot = load(db, id, "connection-snapshot", "Snapshot not found");
     snapshot["enabled"] = false;
-    return saved(db, std::move(snapshot));
+    return save_row(db, std::move(snapshot));
 }
 
 Record load_active_service_connection(Connection& db, std::string_view id) {
-    const Record connection = store::load_needed(db, Table::settings, id);
-    if (!connection || !base::is_text(*connection, "kind", "service-connection"))
+    const Record connection = store::load_record_strict(db, Table::settings, id);
+    if (!connection || !base::text_equals(*connection, "kind", "service-connection"))
         throw Failure{"Connection not found"};
-    if (!base::flag(*connection, "enabled") || !base::is_text(*connection, "status", "connected"))
+    if (!base::flag(*connection, "enabled") || !base::text_equals(*connection, "status", "connected"))
         throw Failure{"Connection is disconnected; explicitly review and reconnect"};
-    const Record account = store::load_needed(db, Table::accounts, base::text(*connection, "accountId"));
+    const Record account =
+        store::load_record_strict(db, Table::accounts, base::text(*connection, "accountId"));
     if (!account) throw Failure{"AI account not found"};
     if (accounts::configuration_of(*account) != base::member(*connection, "identity"))
         throw Failure{"AI account profile changed; review this connection again"};

@@ -16,7 +16,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 platform::Environment environment_without_tokens() {
-    platform::Environment environment = platform::persons_environment();
+    platform::Environment environment = platform::user_environment();
     for (const char* const name :
          {"GH_TOKEN", "GITHUB_TOKEN", "GH_ENTERPRISE_TOKEN", "GITHUB_ENTERPRISE_TOKEN", "GH_DEBUG"})
         environment.erase(name);
@@ -25,15 +25,15 @@ platform::Environment environment_without_tokens() {
 }
 
 // Returns the program's output. Its error messages are never shown, because they may contain credentials.
-std::string answer_of(const platform::Outcome& outcome) {
-    switch (outcome.ending) {
-        case platform::Outcome::too_much:
+std::string require_output(const platform::Outcome& outcome) {
+    switch (outcome.end_reason) {
+        case platform::Outcome::output_too_long:
             throw Failure{"GitHub response exceeds 2 MiB limit"};
         case platform::Outcome::timed_out:
-            throw Failure{"GitHub request timed out; no credentials were copied", not_heard};
+            throw Failure{"GitHub request timed out; no credentials were copied", no_response};
         case platform::Outcome::stopped:
-            throw Failure{"GitHub process failed", not_heard};
-        case platform::Outcome::ended:
+            throw Failure{"GitHub process failed", no_response};
+        case platform::Outcome::exited:
             break;
     }
     if (outcome.status != 0) {
@@ -65,23 +65,23 @@ Scope load_scope(store::Workspace& workspace, const Json& payload) {
 
 }  // namespace
 
-GitHub::GitHub(const std::filesystem::path& profile, std::stop_token stop, std::chrono::milliseconds time)
-    : folder_(profile / "connection-runs"), end_(Clock::now() + time), stop_(std::move(stop)) {}
+GitHub::GitHub(const std::filesystem::path& profile, std::stop_token stop, std::chrono::milliseconds timeout)
+    : folder_(profile / "connection-runs"), deadline_(Clock::now() + timeout), stop_(std::move(stop)) {}
 
 Json GitHub::run_github_cli_get(std::string_view program, const std::string& path) const {
-    base::or_say("Cannot prepare connection client", [&] { base::make_private_folder(folder_); });
+    base::or_fail("Cannot prepare connection client", [&] { base::make_private_folder(folder_); });
     const std::string found = resolve_github_cli_executable(program).string();
     const platform::Program request{.arguments = {found, "api", "--hostname", "github.com", "--method", "GET",
                                                   path, "--header", "Accept: application/vnd.github+json"},
                                     .folder = folder_,
                                     .environment = environment_without_tokens()};
-    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now());
-    const auto outcome = base::or_say("Cannot launch official GitHub CLI", [&] {
+    const auto remaining = std::chrono::duration_cast<std::chrono::milliseconds>(deadline_ - Clock::now());
+    const auto outcome = base::or_fail("Cannot launch official GitHub CLI", [&] {
         return platform::run_program(
             request, {},
-            {.time = std::max(left, std::chrono::milliseconds{0}), .output = 2 << 20, .stop = stop_});
+            {.timeout = std::max(remaining, std::chrono::milliseconds{0}), .output = 2 << 20, .stop = stop_});
     });
-    auto answer = base::read_json(answer_of(outcome));
+    auto answer = base::parse_json(require_output(outcome));
     if (!answer) throw Failure{"GitHub returned an unsupported response"};
     return std::move(*answer);
 }

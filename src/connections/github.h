@@ -10,14 +10,14 @@
 namespace connections {
 
 // Failure kind: the app has ended or the time is over, which says nothing about the GitHub account.
-inline constexpr const char* not_heard = "not-heard";
+inline constexpr const char* no_response = "no-response";
 
 // Read-only access to the user's GitHub account through the official program, which keeps the sign-in to
 // itself. All requests of an object share its time limit.
 class GitHub {
   public:
     explicit GitHub(const std::filesystem::path& profile, std::stop_token stop = {},
-                    std::chrono::milliseconds time = std::chrono::seconds{35});
+                    std::chrono::milliseconds timeout = std::chrono::seconds{35});
 
     // Returns the response for a path such as "user". An empty `program` means the one on the search path.
     Json run_github_cli_get(std::string_view program, const std::string& path) const;
@@ -27,7 +27,7 @@ class GitHub {
 
   private:
     std::filesystem::path folder_;
-    std::chrono::steady_clock::time_point end_;
+    std::chrono::steady_clock::time_point deadline_;
     std::stop_token stop_;
 };
 

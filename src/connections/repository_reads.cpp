@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/needed_text.h"
+#include "base/required_text.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "connections/request_checks.h"
@@ -13,7 +13,7 @@ namespace connections {
 
 namespace {
 
-constexpr std::uint64_t most_file_bytes = 32'768;
+constexpr std::uint64_t max_file_bytes = 32'768;
 
 struct Repository {
     const GitHub& github;
@@ -33,13 +33,13 @@ Json summary_of(const Json& repository) {
             {"url", base::member(repository, "html_url")}};
 }
 
-Json entry_of(const Json& issue) {
-    constexpr std::size_t most = 1200;
+Json issue_to_json(const Json& issue) {
+    constexpr std::size_t max_body_length = 1200;
     const std::string_view body = base::text(issue, "body");
     return {{"number", base::member(issue, "number")},
             {"title", base::first_characters(base::text(issue, "title"), 300)},
-            {"body", base::first_characters(body, most)},
-            {"bodyTruncated", base::count_characters(body) > most},
+            {"body", base::first_characters(body, max_body_length)},
+            {"bodyTruncated", base::count_characters(body) > max_body_length},
             {"url", base::member(issue, "html_url")}};
 }
 
@@ -49,7 +49,7 @@ Json read_issues(const Repository& repository) {
     Json items = Json::array();
     for (std::size_t i = 0; i < std::min<std::size_t>(issues.size(), 20); ++i)
         if (!issues[i].is_object() || !issues[i].contains("pull_request"))
-            items.push_back(entry_of(issues[i]));
+            items.push_back(issue_to_json(issues[i]));
     return {{"items", std::move(items)},
             {"scope",
              "At most the first 20 updated open issue/PR entries; PRs excluded, no automatic pagination"}};
@@ -61,32 +61,33 @@ Json find_entry(const Repository& repository, const std::string& tree, std::stri
     if (base::flag(answer, "truncated"))
         throw Failure{"GitHub tree is truncated; selected file cannot be verified"};
     for (const Json& entry : base::array(answer, "tree"))
-        if (base::is_text(entry, "path", name)) return entry;
+        if (base::text_equals(entry, "path", name)) return entry;
     throw Failure{"Selected file not found in this repository revision"};
 }
 
 void check_folder(const Json& entry) {
-    if (!base::is_text(entry, "type", "tree") || !base::is_text(entry, "mode", "040000"))
+    if (!base::text_equals(entry, "type", "tree") || !base::text_equals(entry, "mode", "040000"))
         throw Failure{"Directory links/submodules are not followed"};
 }
 
 void check_file(const Json& entry) {
     const Json& size = base::member(entry, "size");
-    const bool is_plain = base::is_text(entry, "mode", "100644") || base::is_text(entry, "mode", "100755");
-    if (!base::is_text(entry, "type", "blob") || !is_plain || !size.is_number_unsigned() ||
-        size > most_file_bytes) {
+    const bool is_plain =
+        base::text_equals(entry, "mode", "100644") || base::text_equals(entry, "mode", "100755");
+    if (!base::text_equals(entry, "type", "blob") || !is_plain || !size.is_number_unsigned() ||
+        size > max_file_bytes) {
         throw Failure{"Choose a regular UTF-8 text file up to 32 KiB; symlinks/submodules are excluded"};
     }
 }
 
 std::string read_text(const Json& blob) {
-    if (!base::is_text(blob, "encoding", "base64")) throw Failure{"Unsupported GitHub content encoding"};
+    if (!base::text_equals(blob, "encoding", "base64")) throw Failure{"Unsupported GitHub content encoding"};
     auto encoded = base::optional_text(blob, "content");
     if (!encoded) throw Failure{"Missing file content"};
     std::erase_if(*encoded, [](char c) { return c == '\n' || c == '\r'; });
-    auto text = base::read_base64(*encoded);
+    auto text = base::decode_base64(*encoded);
     if (!text) throw Failure{"Invalid GitHub content"};
-    if (text->size() > most_file_bytes) throw Failure{"File exceeds 32 KiB"};
+    if (text->size() > max_file_bytes) throw Failure{"File exceeds 32 KiB"};
     if (!base::is_utf8(*text)) throw Failure{"Choose UTF-8 text"};
     return std::move(*text);
 }
@@ -130,14 +131,14 @@ std::string check_operation(const Json& payload) {
 Json read_github_snapshot(const GitHub& github, const Json& connection, const Json& payload) {
     const std::string operation = check_operation(payload);
     const std::string path{base::text(payload, "path")};
-    const std::string program = base::needed_text(connection, "executable", "Invalid GitHub CLI");
+    const std::string program = base::required_text(connection, "executable", "Invalid GitHub CLI");
     if (github.check_github_identity(program) != base::member(connection, "githubIdentity")) {
         throw Failure{
             "The active GitHub identity changed. No repository content was fetched; reconnect with a new "
             "preview."};
     }
     const Repository repository{github, program,
-                                base::needed_text(connection, "repository", "Invalid repository")};
+                                base::required_text(connection, "repository", "Invalid repository")};
     const Json answer = repository.get();
     if (base::member(answer, "id") != base::member(connection, "repositoryId"))
         throw Failure{"GitHub repository identity changed; reconnect after review"};

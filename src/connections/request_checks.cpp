@@ -30,20 +30,21 @@ bool is_regular(std::string_view part) {
     return !part.empty() && !part.starts_with('.') && std::ranges::all_of(part, is_plain);
 }
 
-bool may_hold_secrets(std::string_view path) {
+bool may_contain_secrets(std::string_view path) {
     constexpr std::string_view folders[] = {"auth",    "tokens",      "ovrela",      "zozeva",
                                             "cookies", "credentials", "node_modules"};
-    constexpr std::string_view endings[] = {".pem", ".key", ".pfx", ".p12"};
+    constexpr std::string_view extensions[] = {".pem", ".key", ".pfx", ".p12"};
     return std::ranges::any_of(
                base::split(path, '/'),
                [&](std::string_view part) { return std::ranges::count(folders, part) > 0; }) ||
-           std::ranges::any_of(endings, [&](std::string_view ending) { return path.ends_with(ending); });
+           std::ranges::any_of(extensions,
+                               [&](std::string_view extension) { return path.ends_with(extension); });
 }
 
 bool is_text_file(std::string_view path) {
-    constexpr std::string_view endings[] = {"md",  "rs",  "ts",  "js",  "py",  "txt",
-                                            "csv", "css", "svg", "tsx", "jsx", "html"};
-    return std::ranges::count(endings, path.substr(path.rfind('.') + 1)) > 0;
+    constexpr std::string_view extensions[] = {"md",  "rs",  "ts",  "js",  "py",  "txt",
+                                               "csv", "css", "svg", "tsx", "jsx", "html"};
+    return std::ranges::count(extensions, path.substr(path.rfind('.') + 1)) > 0;
 }
 
 }  // namespace
@@ -83,7 +84,7 @@ void check_repository_file_path(std::string_view path) {
         throw Failure{
             "Choose a regular relative text-file path; hidden/configuration/secret paths are excluded"};
     const std::string lowered = base::ascii_lower(path);
-    if (may_hold_secrets(lowered)) throw Failure{"Secret or excluded paths cannot be requested"};
+    if (may_contain_secrets(lowered)) throw Failure{"Secret or excluded paths cannot be requested"};
     if (!is_text_file(lowered)) throw Failure{"Choose a supported text documentation/source file"};
 }
 

@@ -13,7 +13,7 @@ using store::Table;
 Scope check_connection_scope(store::Connection& db, const Json& payload) {
     const auto account_id = base::optional_text(payload, "accountId");
     if (!account_id) throw Failure{"Choose an AI account"};
-    const store::Record account = store::load_needed(db, Table::accounts, *account_id);
+    const store::Record account = store::load_record_strict(db, Table::accounts, *account_id);
     if (!account) throw Failure{"Account not found"};
     if (!accounts::method_of(*account).github) throw Failure{"Choose a Codex or Claude account"};
 
@@ -30,7 +30,7 @@ Scope check_connection_scope(store::Connection& db, const Json& payload) {
 }
 
 std::string digest_json_value(const Json& value) {
-    return base::sha256_hex(base::write_json(value));
+    return base::sha256_hex(base::serialize_json(value));
 }
 
 }  // namespace connections

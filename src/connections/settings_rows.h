@@ -6,7 +6,7 @@ namespace connections {
 
 inline constexpr const char* only_reviewed = "Use the reviewed service connection workflow";
 
-inline void take_back(Json& row) {
+inline void revoke(Json& row) {
     store::switch_off(row);
     row["revoked"] = true;
     row["status"] = "needs-authorization";
@@ -15,17 +15,17 @@ inline void take_back(Json& row) {
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "service-connection:",
      .kind = "service-connection",
-     .refusal = only_reviewed,
-     .restored = take_back},
+     .write_error = only_reviewed,
+     .on_restored = revoke},
     {.id = "connection-preview:",
      .kind = "connection-preview",
-     .refusal = only_reviewed,
-     .kept = store::nothing,
-     .restored = take_back},
+     .write_error = only_reviewed,
+     .cached = store::hide_row,
+     .on_restored = revoke},
     {.id = "connection-snapshot:",
      .kind = "connection-snapshot",
-     .refusal = only_reviewed,
-     .restored = take_back},
+     .write_error = only_reviewed,
+     .on_restored = revoke},
 };
 
 }  // namespace connections

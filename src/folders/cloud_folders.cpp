@@ -12,8 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Returns the folder that Dropbox has noted in its own info file.
-std::optional<std::string> told_by_dropbox(const fs::path& file) {
+// Returns the folder that Dropbox has recorded in its own info file.
+std::optional<std::string> read_dropbox_info(const fs::path& file) {
     const Json info = base::read_json_file(file);
     for (const char* const kind : {"personal", "business"}) {
         if (const auto path = base::optional_text(base::member(info, kind), "path")) return path;
@@ -22,14 +22,14 @@ std::optional<std::string> told_by_dropbox(const fs::path& file) {
 }
 
 fs::path dropbox_folder(const fs::path& home) {
-    std::vector<fs::path> places;
+    std::vector<fs::path> info_folders;
     for (const char* const variable : {"LOCALAPPDATA", "APPDATA"}) {
         if (const auto folder = platform::environment(variable))
-            places.push_back(fs::path{*folder} / "Dropbox");
+            info_folders.push_back(fs::path{*folder} / "Dropbox");
     }
-    places.push_back(home / ".dropbox");
-    for (const fs::path& place : places) {
-        if (const auto folder = told_by_dropbox(place / "info.json")) return *folder;
+    info_folders.push_back(home / ".dropbox");
+    for (const fs::path& info_folder : info_folders) {
+        if (const auto folder = read_dropbox_info(info_folder / "info.json")) return *folder;
     }
     return home / "Dropbox";
 }
@@ -38,7 +38,7 @@ fs::path dropbox_folder(const fs::path& home) {
 
 Json cloud_folders() {
     Json found = Json::array();
-    const auto offer = [&](const char* name, const fs::path& folder) {
+    const auto add_if_exists = [&](const char* name, const fs::path& folder) {
         std::error_code error;
         if (!folder.is_absolute() || !fs::is_directory(folder, error)) return;
         const auto is_same = [&](const Json& other) { return fs::path{base::text(other, "path")} == folder; };
@@ -46,13 +46,13 @@ Json cloud_folders() {
             found.push_back({{"name", name}, {"path", folder.string()}});
     };
     const fs::path home = platform::environment("HOME").value_or("");
-    offer("iCloud Drive", home / "iCloudDrive");
-    offer("OneDrive", platform::environment("OneDrive").value_or(""));
-    offer("OneDrive", platform::environment("OneDriveConsumer").value_or(""));
-    offer("OneDrive", home / "OneDrive");
-    offer("OneDrive (work)", platform::environment("OneDriveCommercial").value_or(""));
-    offer("Dropbox", dropbox_folder(home));
-    offer("Google Drive", home / "Google Drive");
+    add_if_exists("iCloud Drive", home / "iCloudDrive");
+    add_if_exists("OneDrive", platform::environment("OneDrive").value_or(""));
+    add_if_exists("OneDrive", platform::environment("OneDriveConsumer").value_or(""));
+    add_if_exists("OneDrive", home / "OneDrive");
+    add_if_exists("OneDrive (work)", platform::environment("OneDriveCommercial").value_or(""));
+    add_if_exists("Dropbox", dropbox_folder(home));
+    add_if_exists("Google Drive", home / "Google Drive");
     return found;
 }
 

@@ -14,6 +14,6 @@ std::vector<std::filesystem::path> files_in_command(std::string_view command,
 
 // Describes a file to a user who decides whether it may run: its path, the beginning of its text, and a hash
 // of the content if that isn't shown completely.
-std::string file_as_command(const std::filesystem::path& file);
+std::string describe_program_file(const std::filesystem::path& file);
 
 }  // namespace folders

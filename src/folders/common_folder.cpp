@@ -28,7 +28,7 @@ constexpr const char* notice =
     "profiles are not moved. Confirming may create this directory and a temporary write-check file, then "
     "remove that file. Agent tool permissions remain unchanged.";
 
-void check_that_it_can_be_written(const fs::path& folder) {
+void check_writable(const fs::path& folder) {
     static constexpr std::string_view content = "Tavrel folder access check";
     const fs::path path = folder / ("tavrel-access-check-" + base::new_uuid() + ".tmp");
     const base::Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
@@ -43,8 +43,8 @@ void check_that_it_can_be_written(const fs::path& folder) {
 }
 
 Json use_folder(Connection& db, const std::string& folder, bool automatic) {
-    base::or_say("Cannot create selected working folder", [&] { base::make_private_folder(folder); });
-    check_that_it_can_be_written(folder);
+    base::or_fail("Cannot create selected working folder", [&] { base::make_private_folder(folder); });
+    check_writable(folder);
     Json setting = {{"id", setting_id},
                     {"kind", "shared-workspace-folder"},
                     {"path", folder},
@@ -87,33 +87,33 @@ std::optional<fs::path> default_parent() {
 
 }  // namespace
 
-std::optional<fs::path> folder_for_trials() {
+std::optional<fs::path> test_profile_folder() {
     const auto profile = test_profile();
     return profile ? folder_of_test_profile(*profile) : std::nullopt;
 }
 
 Json common_folder_status(Connection& db, const fs::path& profile_folder) {
-    const store::Record selected = store::load_needed(db, Table::settings, setting_id);
+    const store::Record selected = store::load_record_strict(db, Table::settings, setting_id);
     const std::string_view folder = selected ? base::text(*selected, "path") : std::string_view{};
     std::error_code error;
     return {{"selected", selected ? *selected : Json()},
             {"available", fs::is_directory(folder, error)},
-            {"installDirectory", platform::own_program().parent_path().string()},
+            {"installDirectory", platform::executable_path().parent_path().string()},
             {"privateDataDirectory", profile_folder.string()},
             {"agentFileEditingAvailable", false}};
 }
 
 Json preview_common_folder(Connection& db, const fs::path& profile_folder, std::string_view folder) {
     const fs::path candidate = check_folder_candidate(folder, profile_folder);
-    const store::Record previous = store::load_needed(db, Table::settings, setting_id);
+    const store::Record previous = store::load_record_strict(db, Table::settings, setting_id);
     std::error_code error;
     Json preview = {{"path", candidate.string()},
                     {"exists", fs::exists(candidate, error)},
-                    {"installDirectory", platform::own_program().parent_path().string()},
+                    {"installDirectory", platform::executable_path().parent_path().string()},
                     {"privateDataDirectory", profile_folder.string()}};
     Json source = preview;
     source["previous"] = previous ? *previous : Json();
-    preview["digest"] = base::sha256_hex(base::write_json(source));
+    preview["digest"] = base::sha256_hex(base::serialize_json(source));
     preview["notice"] = notice;
     return preview;
 }
@@ -128,7 +128,7 @@ Json apply_common_folder(Connection& db, const fs::path& profile_folder, std::st
 }
 
 std::optional<std::string> common_folder(Connection& db, const fs::path& profile_folder) {
-    if (const store::Record setting = store::load_needed(db, Table::settings, setting_id)) {
+    if (const store::Record setting = store::load_record_strict(db, Table::settings, setting_id)) {
         const std::string_view chosen = base::text(*setting, "path");
         if (!chosen.empty()) return std::string{chosen};
     }

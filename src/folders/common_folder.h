@@ -27,6 +27,6 @@ Json apply_common_folder(store::Connection& db, const std::filesystem::path& pro
 std::optional<std::string> common_folder(store::Connection& db, const std::filesystem::path& profile_folder);
 
 // Returns the replacement for the user's documents folder in a test profile, nullopt in a normal one.
-std::optional<std::filesystem::path> folder_for_trials();
+std::optional<std::filesystem::path> test_profile_folder();
 
 }  // namespace folders

@@ -14,7 +14,7 @@ namespace folders {
 Json use_developer_tool(const store::Profile& profile, std::string_view action, std::string_view folder);
 
 // Returns the author of each file's latest commit since `time`, by its path in the folder.
-Json committed_since(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                     std::int64_t time);
+Json commit_authors_since(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                          std::int64_t time);
 
 }  // namespace folders

@@ -71,7 +71,7 @@ bool is_excluded(const fs::path& resolved) {
 // renamed. A configuration folder that also contains the whole home folder is ignored.
 bool is_home_of_agent_program(const fs::path& folder) {
     return std::ranges::any_of(platform::program_homes, [&](const platform::ProgramHome& program) {
-        const fs::path own = (program.folder() / program.sign_in).parent_path();
+        const fs::path own = (program.folder() / program.sign_in_file).parent_path();
         return base::is_inside(folder, own) && !base::is_inside(platform::home_folder(), own);
     });
 }
@@ -87,17 +87,17 @@ fs::path resolve(const fs::path& folder) {
     std::error_code error;
     if (fs::exists(folder, error)) {
         if (!fs::is_directory(folder, error)) throw Failure{"Choose a directory, not a file"};
-        return base::or_say("Folder is unavailable", [&] { return fs::canonical(folder); });
+        return base::or_fail("Folder is unavailable", [&] { return fs::canonical(folder); });
     }
-    const fs::path parent = base::or_say("Create or choose the parent directory first",
-                                         [&] { return fs::canonical(folder.parent_path()); });
+    const fs::path parent = base::or_fail("Create or choose the parent directory first",
+                                          [&] { return fs::canonical(folder.parent_path()); });
     if (!fs::is_directory(parent, error)) throw Failure{"The parent must be a directory"};
     return parent / folder.filename();
 }
 
 }  // namespace
 
-std::string whole_path(std::string_view written) {
+std::string expand_tilde(std::string_view written) {
     if (written == "~") return platform::home_folder();
     if (written.starts_with("~/")) return platform::home_folder() / written.substr(2);
     return std::string{written};
@@ -107,8 +107,9 @@ fs::path check_folder_candidate(std::string_view text, const fs::path& profile_f
     if (text.starts_with("\\\\"))
         throw Failure{"Choose a local drive folder. Network workspaces are not supported yet."};
     fs::path folder{text};
-    const bool climbs = std::ranges::any_of(folder, [](const fs::path& part) { return part == ".."; });
-    if (!folder.is_absolute() || climbs || text.find('\0') != std::string_view::npos)
+    const bool has_parent_traversal =
+        std::ranges::any_of(folder, [](const fs::path& part) { return part == ".."; });
+    if (!folder.is_absolute() || has_parent_traversal || text.find('\0') != std::string_view::npos)
         throw Failure{"Choose an absolute local folder without parent traversal"};
     folder = folder.lexically_normal();
     if (!folder.has_filename()) folder = folder.parent_path();
@@ -122,7 +123,7 @@ fs::path check_folder_candidate(std::string_view text, const fs::path& profile_f
     if (is_excluded(candidate) || is_home_of_agent_program(existing))
         throw Failure{
             "Choose a working-files directory outside system, credential and excluded service folders"};
-    for (const fs::path& own : {profile_folder, platform::own_program().parent_path()}) {
+    for (const fs::path& own : {profile_folder, platform::executable_path().parent_path()}) {
         const fs::path resolved = fs::canonical(own, error);
         if (!error && overlap(candidate, resolved))
             throw Failure{"Keep working files separate from the application and its private data"};

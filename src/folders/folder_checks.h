@@ -8,7 +8,7 @@
 namespace folders {
 
 // Returns the path with a leading "~" replaced by the user's home folder.
-std::string whole_path(std::string_view written);
+std::string expand_tilde(std::string_view written);
 
 // Returns the folder with all links resolved. It may not exist yet, but its parent has to.
 std::filesystem::path check_folder_candidate(std::string_view folder,

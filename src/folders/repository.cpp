@@ -15,13 +15,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t longest_pointer = 1 << 16;
-constexpr std::size_t longest_answer = 64 << 20;
+constexpr std::size_t max_pointer_bytes = 1 << 16;
+constexpr std::size_t max_output_bytes = 64 << 20;
 
 // Returns the only line of a file such as HEAD, an empty one if it can't be read.
-std::string line_in(const fs::path& file) {
+std::string read_line(const fs::path& file) {
     try {
-        std::string line = base::read_file(file, longest_pointer);
+        std::string line = base::read_file(file, max_pointer_bytes);
         line.resize(line.find_last_not_of("\r\n") + 1);
         return line;
     } catch (const std::exception&) {
@@ -29,12 +29,13 @@ std::string line_in(const fs::path& file) {
     }
 }
 
-std::optional<Repository> repository_in(const fs::path& files, const fs::path& own) {
-    const Repository found{files, own, own / line_in(own / "commondir")};
+std::optional<Repository> repository_in(const fs::path& work_tree, const fs::path& git_folder) {
+    const Repository found{work_tree, git_folder, git_folder / read_line(git_folder / "commondir")};
     std::error_code error;
-    const bool is_whole = !line_in(own / "HEAD").empty() && fs::is_directory(found.common / "refs", error) &&
-                          fs::is_directory(found.common / "objects", error);
-    return is_whole ? std::optional{found} : std::nullopt;
+    const bool is_complete = !read_line(git_folder / "HEAD").empty() &&
+                             fs::is_directory(found.common_git_folder / "refs", error) &&
+                             fs::is_directory(found.common_git_folder / "objects", error);
+    return is_complete ? std::optional{found} : std::nullopt;
 }
 
 // Whether the setting only determines how files and branches are read.
@@ -55,7 +56,7 @@ bool is_harmless(std::string_view name) {
            (name.starts_with("remote.") && name.ends_with(".fetch"));
 }
 
-std::string in_quotes(std::string_view text) {
+std::string quote_value(std::string_view text) {
     std::string all = "\"";
     for (const char c : text) {
         if (c == '"' || c == '\\') all += '\\';
@@ -64,12 +65,13 @@ std::string in_quotes(std::string_view text) {
     return all + '"';
 }
 
-std::string in_file(const Setting& setting) {
+std::string format_setting(const GitSetting& setting) {
     const auto first = setting.name.find('.');
     const auto last = setting.name.rfind('.');
     std::string section = setting.name.substr(0, first);
-    if (last != first) section += ' ' + in_quotes(setting.name.substr(first + 1, last - first - 1));
-    return '[' + section + "]\n\t" + setting.name.substr(last + 1) + " = " + in_quotes(setting.value) + '\n';
+    if (last != first) section += ' ' + quote_value(setting.name.substr(first + 1, last - first - 1));
+    return '[' + section + "]\n\t" + setting.name.substr(last + 1) + " = " + quote_value(setting.value) +
+           '\n';
 }
 
 }  // namespace
@@ -79,7 +81,7 @@ std::optional<Repository> repository_of(const fs::path& folder) {
     std::error_code error;
     if (fs::is_directory(entry, error)) return repository_in(folder, entry);
     constexpr std::string_view mark = "gitdir: ";
-    const std::string pointer = line_in(entry);
+    const std::string pointer = read_line(entry);
     if (!pointer.starts_with(mark)) return {};
     return repository_in(folder, folder / pointer.substr(mark.size()));
 }
@@ -93,20 +95,20 @@ std::optional<Repository> find_repository(const fs::path& folder, bool with_bare
 }
 
 RepositoryView::RepositoryView(const Repository& repository, const fs::path& profile)
-    : files_(fs::absolute(repository.files)),
-      objects_(fs::absolute(repository.common / "objects")),
+    : files_(fs::absolute(repository.work_tree)),
+      objects_(fs::absolute(repository.common_git_folder / "objects")),
       folder_(fs::absolute(profile) / "repository-views" / base::new_uuid()) {
     base::make_private_folder(folder_);
     std::string settings = "[core]\n\trepositoryformatversion = 1\n";
-    for (const Setting& setting : settings_in(repository.common / "config")) {
-        if (is_harmless(setting.name)) settings += in_file(setting);
+    for (const GitSetting& setting : load_git_settings(repository.common_git_folder / "config")) {
+        if (is_harmless(setting.name)) settings += format_setting(setting);
     }
     base::write_file(folder_ / "config", settings);
-    base::write_file(folder_ / "HEAD", line_in(repository.own / "HEAD") + '\n');
+    base::write_file(folder_ / "HEAD", read_line(repository.git_folder / "HEAD") + '\n');
     for (const char* const name : {"refs", "packed-refs", "reftable", "shallow", "info"})
-        link(repository.common / name);
-    link(repository.own / "index");
-    for (const fs::path& file : base::entries_of(repository.own)) {
+        link(repository.common_git_folder / name);
+    link(repository.git_folder / "index");
+    for (const fs::path& file : base::entries_of(repository.git_folder)) {
         if (file.filename().native().starts_with("sharedindex.")) link(file);
     }
 }
@@ -121,7 +123,7 @@ void RepositoryView::link(const fs::path& target) const {
     if (fs::exists(target, ignored)) fs::create_symlink(fs::absolute(target), folder_ / target.filename());
 }
 
-std::optional<std::string> RepositoryView::ask(const std::vector<std::string>& arguments) const {
+std::optional<std::string> RepositoryView::run_git(const std::vector<std::string>& arguments) const {
     platform::Program program{
         .arguments = {"git", "-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c",
                       "core.quotePath=false", "-c", "safe.bareRepository=explicit"},
@@ -134,8 +136,8 @@ std::optional<std::string> RepositoryView::ask(const std::vector<std::string>& a
     environment["GIT_OBJECT_DIRECTORY"] = objects_.string();
     environment["GIT_OPTIONAL_LOCKS"] = "0";  // otherwise git would write through the links
     try {
-        const auto outcome = platform::run_program(program, {}, {.output = longest_answer});
-        if (outcome.ending != platform::Outcome::ended || outcome.status != 0) return std::nullopt;
+        const auto outcome = platform::run_program(program, {}, {.output = max_output_bytes});
+        if (outcome.end_reason != platform::Outcome::exited || outcome.status != 0) return std::nullopt;
         return std::string{base::trim_end(outcome.output)};
     } catch (const std::exception&) {
         return std::nullopt;

@@ -10,9 +10,9 @@ namespace folders {
 
 // Location of a git repository on the disk.
 struct Repository {
-    std::filesystem::path files;   // top folder of the work tree
-    std::filesystem::path own;     // folder with this work tree's HEAD and index
-    std::filesystem::path common;  // folder with objects, references and settings
+    std::filesystem::path work_tree;          // top folder of the work tree
+    std::filesystem::path git_folder;         // folder with this work tree's HEAD and index
+    std::filesystem::path common_git_folder;  // folder with objects, references and settings
 };
 
 // Returns the repository that git would find from the folder upwards. `with_bare`: includes a folder that has
@@ -33,7 +33,7 @@ class RepositoryView {
     RepositoryView(const RepositoryView&) = delete;
 
     // Returns git's output without white space at the end, nullopt if git fails.
-    std::optional<std::string> ask(const std::vector<std::string>& arguments) const;
+    std::optional<std::string> run_git(const std::vector<std::string>& arguments) const;
 
   private:
     void link(const std::filesystem::path& target) const;

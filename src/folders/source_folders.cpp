@@ -46,7 +46,7 @@ Json choose_source_folders(const std::string& base, const std::vector<std::strin
 Json list_source_folders(const Json& setting, const std::string& base) {
     if (!is_folder(base)) throw Failure{"The folder does not exist"};
     std::vector<std::string> allowed;
-    if (base::is_text(setting, "base", base)) allowed = base::texts(setting, "allowed");
+    if (base::text_equals(setting, "base", base)) allowed = base::texts(setting, "allowed");
 
     std::vector<std::pair<std::string, Json>> folders;  // by name in lower case
     std::error_code error;

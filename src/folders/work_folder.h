@@ -19,6 +19,6 @@ std::filesystem::path work_folder(store::Connection& db, std::string_view projec
                                   const std::filesystem::path& profile_folder);
 
 // Returns the folder from folder_setting() for runs that only read it, after checking it.
-std::filesystem::path read_folder(const Json& setting, const std::filesystem::path& profile_folder);
+std::filesystem::path folder_for_reading(const Json& setting, const std::filesystem::path& profile_folder);
 
 }  // namespace folders

@@ -36,8 +36,8 @@ Json copy_or_null(const Json* value) {
     return value ? *value : Json();
 }
 
-std::string text_or(const Json* value, const char* otherwise) {
-    return value && value->is_string() ? value->get<std::string>() : otherwise;
+std::string text_or(const Json* value, const char* fallback) {
+    return value && value->is_string() ? value->get<std::string>() : fallback;
 }
 
 Json without_text(const Json& message) {
@@ -49,7 +49,7 @@ Json without_text(const Json& message) {
 }
 
 std::string provider_of(std::string_view provider, const Json& record) {
-    if (provider != own_exports) return std::string{provider};
+    if (provider != tavrel_source) return std::string{provider};
     const Json& version = base::member(record, "tavrelExportVersion");
     if (!version.is_number_integer() || version != 1) throw Failure{"Unsupported Tavrel export version"};
     const std::string_view source = base::text(base::member(record, "source"), "provider");
@@ -65,9 +65,9 @@ std::string source_id_of(const Json& record) {
 
 // The tree of a ChatGPT conversation
 
-class Tree {
+class MessageTree {
   public:
-    Tree(const Json& mapping, ImportedConversation& chat) : mapping_(mapping), chat_(chat) {}
+    MessageTree(const Json& mapping, ImportedConversation& chat) : mapping_(mapping), chat_(chat) {}
 
     void read() {
         find_depths();
@@ -148,15 +148,15 @@ class Tree {
 
 // Returns the id, with a number appended if it was used before: some exports repeat ids, and both messages
 // are kept. `used` contains the last number tried for each id.
-std::string unused(std::string id, std::unordered_map<std::string, int>& used) {
+std::string make_unique_id(std::string id, std::unordered_map<std::string, int>& used) {
     const auto [known, is_new] = used.emplace(id, 1);
     if (is_new) return id;
     int& number = known->second;
-    std::string free;
+    std::string candidate;
     do
-        free = id + '#' + std::to_string(++number);
-    while (!used.emplace(free, 1).second);
-    return free;
+        candidate = id + '#' + std::to_string(++number);
+    while (!used.emplace(candidate, 1).second);
+    return candidate;
 }
 
 // Returns the pages and programs that Claude wrote beside its answers. Exports contain them only in its tool
@@ -165,7 +165,7 @@ Json artifacts_in(const Json& entry) {
     Json artifacts = Json::array();
     for (const Json& block : base::array(entry, "content")) {
         const Json& input = base::member(block, "input");
-        if (!base::is_text(block, "name", "artifacts") || !base::member(input, "content").is_string())
+        if (!base::text_equals(block, "name", "artifacts") || !base::member(input, "content").is_string())
             continue;
         Json& artifact = artifacts.emplace_back(Json::object());
         for (const char* const key : {"title", "type", "language", "content"})
@@ -178,8 +178,8 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
     std::unordered_map<std::string, int> used;
     for (std::size_t i = 0; i < entries.size(); ++i) {
         const Json& entry = entries[i];
-        const std::string source =
-            unused(text_or(first_of(entry, {"uuid", "id"}), ("message-" + std::to_string(i)).c_str()), used);
+        const std::string source = make_unique_id(
+            text_or(first_of(entry, {"uuid", "id"}), ("message-" + std::to_string(i)).c_str()), used);
         std::string role = text_or(first_of(entry, {"sender", "role"}), "unknown");
         if (role == "human") role = "user";
         const Json* const parent = first_of(entry, {"parent_message_uuid", "parent_uuid"});
@@ -195,14 +195,15 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
         if (Json artifacts = artifacts_in(entry); !artifacts.empty())
             chat.messages.back().metadata["artifacts"] = std::move(artifacts);
         // A message that is private to its chat stays so.
-        if (const auto mark = base::optional_text(base::member(entry, "source_metadata"), store::only_for))
-            chat.messages.back().metadata[store::only_for] = *mark;
+        if (const auto private_marker =
+                base::optional_text(base::member(entry, "source_metadata"), store::only_for))
+            chat.messages.back().metadata[store::only_for] = *private_marker;
     }
 }
 
 void read_messages(const Json& record, ImportedConversation& chat) {
     const Json& mapping = base::member(record, "mapping");
-    if (mapping.is_object()) return Tree{mapping, chat}.read();
+    if (mapping.is_object()) return MessageTree{mapping, chat}.read();
     const Json* const entries = first_of(record, {"chat_messages", "messages"});
     if (!entries || !entries->is_array())
         throw Failure{"Unknown conversation schema: expected mapping, chat_messages or messages"};
@@ -225,10 +226,10 @@ void add_warnings(const Json& record, ImportedConversation& chat) {
 
 // Returns a title made from the first requests, for the many chats without one.
 std::optional<std::string> title_of(const ImportedConversation& chat) {
-    constexpr std::size_t enough = 30;
+    constexpr std::size_t max_requests = 30;
     std::vector<Json> first;
     for (const ImportedMessage& message : chat.messages) {
-        if (first.size() == enough) break;
+        if (first.size() == max_requests) break;
         if (message.role == "user") first.push_back({{"role", message.role}, {"text", message.text}});
     }
     return store::title_from_messages(first);
@@ -259,8 +260,9 @@ std::string text_of(const Json& content) {
             if (!text.empty()) text += '\n';
             text += piece;
         }
-    } else if (const Json* const own = find(content, "text"); own && own->is_string()) {
-        text = own->get<std::string>();
+    } else if (const Json* const text_member = find(content, "text");
+               text_member && text_member->is_string()) {
+        text = text_member->get<std::string>();
     } else if (const Json* const inner = first_of(content, {"parts", "content"})) {
         text = text_of(*inner);
     }

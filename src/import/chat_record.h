@@ -7,7 +7,7 @@
 
 namespace imports {
 
-inline constexpr std::string_view own_exports = "tavrel";
+inline constexpr std::string_view tavrel_source = "tavrel";
 
 // Returns the provider whose account holds conversations from this source: OpenAI for Codex, Anthropic for
 // Claude Code.

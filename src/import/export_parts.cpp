@@ -6,7 +6,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "import/json_pieces.h"
+#include "import/json_stream_reader.h"
 #include "import/names.h"
 #include "import/streams.h"
 #include "knowledge/documents.h"
@@ -21,15 +21,15 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t largest_part = 256 << 20;
+constexpr std::size_t max_part_bytes = 256 << 20;
 constexpr std::string_view provider = "anthropic";
 
 std::string trimmed(const Json& object, const char* key) {
     return std::string{base::trim(base::text(object, key))};
 }
 
-std::string shortened(const Json& object, const char* key, std::size_t most) {
-    return std::string{base::first_characters(base::trim(base::text(object, key)), most)};
+std::string shortened(const Json& object, const char* key, std::size_t max_characters) {
+    return std::string{base::first_characters(base::trim(base::text(object, key)), max_characters)};
 }
 
 // Reading
@@ -75,7 +75,7 @@ void add_memories(const Json& value, Memories& memories) {
 }
 
 void add(std::string text, bool is_memory, Parts& parts) {
-    const std::optional<Json> value = base::read_json(text);
+    const std::optional<Json> value = base::parse_json(text);
     if (!value) throw Failure{"This part is not valid JSON"};
     if (is_memory) {
         add_memories(*value, parts.memories);
@@ -86,15 +86,15 @@ void add(std::string text, bool is_memory, Parts& parts) {
 
 Parts read_archive(const fs::path& path) {
     const OpenFile opened = open_file(path, "Cannot open the ZIP", "Cannot open the ZIP");
-    const archives::Reading archive = open_archive(opened.file.get());
+    const archives::ArchiveReader archive = open_archive(opened.file.get());
     Parts parts;
     std::map<std::string_view, std::size_t> bytes;
     for (std::size_t i = 0; i < archive.members.size(); ++i) {
         const std::optional<std::string_view> part = export_part(archive.members[i].name);
         if (part != "projects" && part != "memories") continue;
-        const Stream stream = open_member(archive, i, largest_part + 1);
-        std::optional<std::string> text = base::or_say(
-            "Unreadable ZIP entry", [&] { return read_whole(stream, largest_part - bytes[*part]); });
+        const Stream stream = open_member(archive, i, max_part_bytes + 1);
+        std::optional<std::string> text = base::or_fail(
+            "Unreadable ZIP entry", [&] { return read_all(stream, max_part_bytes - bytes[*part]); });
         if (!text) throw Failure{std::string{*part} + ".json is too large"};
         bytes[*part] += text->size();
         add(std::move(*text), part == "memories", parts);
@@ -108,10 +108,10 @@ Parts read_parts(const fs::path& path) {
     if (extension != "json") throw Failure{"Choose the export ZIP or its projects.json / memories.json"};
     constexpr const char* not_read = "Cannot read the file";
     OpenFile opened = open_file(path, not_read, not_read);
-    if (opened.size > largest_part) throw Failure{"The file is too large"};
+    if (opened.size > max_part_bytes) throw Failure{"The file is too large"};
     const Stream stream = file_stream(std::move(opened.file));
     std::optional<std::string> text =
-        base::or_say(not_read, [&] { return read_whole(stream, largest_part); });
+        base::or_fail(not_read, [&] { return read_all(stream, max_part_bytes); });
     if (!text) throw Failure{"The file is too large"};
     const bool is_memory = base::ascii_lower(path.filename().native()).starts_with("memories") ||
                            text->find("\"conversations_memory\"") != std::string::npos;
@@ -123,10 +123,10 @@ Parts read_parts(const fs::path& path) {
 // Writing
 
 std::string project_id(std::string_view uuid) {
-    constexpr std::size_t most = 60;
+    constexpr std::size_t max_characters = 60;
     std::string id;
     for (const char c : uuid)
-        if (id.size() < most && c != '_' && base::is_plain_id({&c, 1})) id += c;
+        if (id.size() < max_characters && c != '_' && base::is_plain_id({&c, 1})) id += c;
     return "claude-" + id;
 }
 
@@ -138,10 +138,10 @@ std::string document_id(const Json& project, const Json& document) {
 }
 
 std::vector<Json> documents_of(const Json& project) {
-    constexpr std::size_t longest = 2'000'000;
+    constexpr std::size_t max_text_length = 2'000'000;
     std::vector<Json> documents;
     for (const Json& document : base::array(project, "docs")) {
-        const std::string text = shortened(document, "content", longest);
+        const std::string text = shortened(document, "content", max_text_length);
         if (text.empty()) continue;
         const std::string title = trimmed(document, "filename");
         documents.push_back(knowledge::make_document(document_id(project, document),
@@ -154,40 +154,41 @@ std::string digest_of_texts(const Json& project) {
     Json texts = Json::array();
     for (const char* const text : {"name", "description", "instructions"})
         texts.push_back(base::member(project, text));
-    return base::sha256_hex(base::write_json(texts));
+    return base::sha256_hex(base::serialize_json(texts));
 }
 
 // Returns whether the project is new. Keeps its texts if the user has changed them since the last import.
 bool save_project(Connection& db, const Json& project) {
     const std::string id = project_id(trimmed(project, "uuid"));
-    const Record known = load_needed(db, Table::projects, id);
-    Json record = known ? *known : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
-    const std::string_view as_it_came = base::text(base::member(record, "source"), "texts");
-    if (!as_it_came.empty() && as_it_came != digest_of_texts(record)) return false;
+    const Record existing = load_record_strict(db, Table::projects, id);
+    Json record = existing ? *existing : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
+    const std::string_view imported_digest = base::text(base::member(record, "source"), "texts");
+    if (!imported_digest.empty() && imported_digest != digest_of_texts(record)) return false;
     record["name"] = shortened(project, "name", 120);
     record["description"] = shortened(project, "description", 2000);
     record["instructions"] = shortened(project, "prompt_template", 20'000);
     record["source"] = {
         {"provider", provider}, {"uuid", trimmed(project, "uuid")}, {"texts", digest_of_texts(record)}};
-    if (!known || *known != record) save_record(db, Table::projects, record);
-    return !known;
+    if (!existing || *existing != record) save_record(db, Table::projects, record);
+    return !existing;
 }
 
 // Leaves an unchanged document as it is, including the user's confirmation. A changed one stays in the
 // project to which the user has moved it.
 void save_document(Connection& db, Json document, const std::string& project) {
-    const Record known = load_needed(db, Table::attachments, document["id"].get<std::string>());
-    if (known && base::member(*known, "passages") == document["passages"]) return;
-    const std::string place{known ? base::text(*known, "projectId") : project};
-    const bool is_there = place.empty() || has_record(db, Table::projects, place);
-    knowledge::save_document(db, std::move(document), is_there ? place : project);
+    const Record existing = load_record_strict(db, Table::attachments, document["id"].get<std::string>());
+    if (existing && base::member(*existing, "passages") == document["passages"]) return;
+    const std::string target_project{existing ? base::text(*existing, "projectId") : project};
+    const bool project_exists = target_project.empty() || has_record(db, Table::projects, target_project);
+    knowledge::save_document(db, std::move(document), project_exists ? target_project : project);
 }
 
 // Keeps a note that the user has corrected.
 void save_note(Connection& db, const std::string& id, const std::string& text, const std::string& project) {
-    if (const Record known = load_needed(db, Table::memory, id)) {
-        const std::string_view own = base::text(*known, "text");
-        if (own == text || own != base::text(*known, "importedText", own)) return;
+    if (const Record existing = load_record_strict(db, Table::memory, id)) {
+        const std::string_view current_text = base::text(*existing, "text");
+        if (current_text == text || current_text != base::text(*existing, "importedText", current_text))
+            return;
     }
     save_record(db, Table::memory,
                 {{"id", id},

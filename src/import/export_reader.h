@@ -17,11 +17,11 @@ struct Source {
     std::optional<std::vector<std::string>> sessions;  // chosen members of an archive of sessions
 };
 
-// Passes each conversation in the file to `take`, in order. Fails with a message if the file can't be
+// Passes each conversation in the file to `consume`, in order. Fails with a message if the file can't be
 // imported; the conversations passed so far must then be discarded.
-void read_source(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take);
+void read_source(const Source& source, const std::atomic<bool>& cancelled, const Consumer& consume);
 
 // Reads the conversations of a provider's export, a ZIP or JSON file.
-void read_chats(const std::filesystem::path& path, const Consumer& take);
+void read_chats(const std::filesystem::path& path, const Consumer& consume);
 
 }  // namespace imports

@@ -27,8 +27,8 @@ constexpr const char* nothing_found =
     "Not imported: this part has no supported conversations.json. Keep the original archive.";
 constexpr const char* not_supported = "Unsupported file or authentication/configuration data";
 
-constexpr std::string_view never_read[] = {"auth.json",     "users.json",       "config.json",
-                                           "settings.json", "credentials.json", "login_history.json"};
+constexpr std::string_view excluded_files[] = {"auth.json",     "users.json",       "config.json",
+                                               "settings.json", "credentials.json", "login_history.json"};
 
 struct Contents {
     std::set<std::string> categories;
@@ -40,27 +40,27 @@ struct Contents {
     Json archives = Json::array();     // ZIP files inside; one of them may be the actual export
     std::uint64_t chat_files = 0;      // files that ChatGPT messages refer to
     std::uint64_t activity_files = 0;  // files that Gemini activity refers to
-    bool has_page = false;             // contains Gemini activity as HTML, the default format
+    bool has_html = false;             // contains Gemini activity as HTML, the default format
 };
 
-void add_session(Contents& contents, const archives::Listed& member) {
-    constexpr std::size_t most_listed = 1000;
+void add_session(Contents& contents, const archives::MemberInfo& member) {
+    constexpr std::size_t max_listed = 1000;
     contents.categories.insert("CLI sessions (explicit selection required)");
     ++contents.session_count;
-    if (contents.sessions.size() < most_listed)
+    if (contents.sessions.size() < max_listed)
         contents.sessions.push_back(
             {{"name", member.name}, {"size", member.size}, {"eligible", member.size <= 2 * gibibyte}});
 }
 
-void add_member(Contents& contents, const archives::Reading& archive, std::size_t at) {
-    const archives::Listed& member = archive.members[at];
+void add_member(Contents& contents, const archives::ArchiveReader& archive, std::size_t index) {
+    const archives::MemberInfo& member = archive.members[index];
     const std::string& name = member.name;
     if (name.ends_with('/') || name.ends_with('\\')) return;
     if (is_session_member(name)) return add_session(contents, member);
     const bool is_activity = is_gemini_activity(name);
-    if (is_conversations_file(lower_last_part(name)) || is_activity) {
+    if (is_conversations_file(lower_base_name(name)) || is_activity) {
         contents.categories.insert("conversations");
-        if (!contents.chats) contents.chats = at;
+        if (!contents.chats) contents.chats = index;
         contents.has_activity = contents.has_activity || is_activity;
         if (member.size > gibibyte || (contents.chat_bytes += member.size) > gibibyte)
             throw Failure{"Conversation data exceeds 1 GiB decompressed limit"};
@@ -72,7 +72,7 @@ void add_member(Contents& contents, const archives::Reading& archive, std::size_
         if (lower_extension(name) == "zip") contents.archives.push_back(name);
         if (chat_file_id(name)) ++contents.chat_files;
         if (is_gemini_file(name)) ++contents.activity_files;
-        contents.has_page = contents.has_page || is_gemini_page(name);
+        contents.has_html = contents.has_html || is_gemini_html(name);
     } else if (*part == "users" || *part == "login_history") {
         contents.categories.insert("account metadata");
     } else {
@@ -82,18 +82,18 @@ void add_member(Contents& contents, const archives::Reading& archive, std::size_
 
 // Returns the source of the conversations, judged by their beginning, null if unknown.
 Json source_of_text(Stream stream) {
-    constexpr std::size_t enough = 16 * 1024;
-    const std::string begin = base::or_say("Cannot inspect file", [&] {
-        return read_whole(bounded(std::move(stream), enough), enough).value_or("");
+    constexpr std::size_t max_bytes = 16 * 1024;
+    const std::string begin = base::or_fail("Cannot inspect file", [&] {
+        return read_all(bounded(std::move(stream), max_bytes), max_bytes).value_or("");
     });
-    constexpr std::pair<const char*, const char*> signs[] = {{"\"tavrelExportVersion\"", "tavrel"},
-                                                             {"\"tavrel-conversations\"", "tavrel"},
-                                                             {"\"mapping\"", "openai"},
-                                                             {"\"chat_messages\"", "anthropic"},
-                                                             {"\"safeHtmlItem\"", "gemini"},
-                                                             {"\"titleUrl\"", "gemini"}};
-    for (const auto& [sign, source] : signs)
-        if (begin.find(sign) != std::string::npos) return source;
+    constexpr std::pair<const char*, const char*> markers[] = {{"\"tavrelExportVersion\"", "tavrel"},
+                                                               {"\"tavrel-conversations\"", "tavrel"},
+                                                               {"\"mapping\"", "openai"},
+                                                               {"\"chat_messages\"", "anthropic"},
+                                                               {"\"safeHtmlItem\"", "gemini"},
+                                                               {"\"titleUrl\"", "gemini"}};
+    for (const auto& [marker, source] : markers)
+        if (begin.find(marker) != std::string::npos) return source;
     return nullptr;
 }
 
@@ -103,23 +103,23 @@ Json source_of_file(const fs::path& path, const std::string& name, bool is_sessi
     return source_of_text(file_stream(open_file(path, not_read, not_read).file));
 }
 
-Json source_of(const Contents& contents, const archives::Reading& archive, const std::string& file) {
+Json source_of(const Contents& contents, const archives::ArchiveReader& archive, const std::string& file) {
     if (contents.has_activity) return "gemini";
     if (contents.chats) return source_of_text(open_member(archive, *contents.chats, gibibyte));
     if (contents.session_count == 0) return nullptr;
-    const std::string first{last_part(base::text(contents.sessions[0], "name"))};
+    const std::string first{base_name(base::text(contents.sessions[0], "name"))};
     return first.starts_with("rollout-") || file.find("codex") != std::string::npos ? "codex" : "claude-code";
 }
 
 void describe_archive(const fs::path& path, Json& description) {
     const OpenFile opened = open_file(path, "Cannot open selected ZIP", "Cannot open selected ZIP");
     Contents contents;
-    const archives::Reading archive = open_archive(opened.file.get());
+    const archives::ArchiveReader archive = open_archive(opened.file.get());
     for (std::size_t i = 0; i < archive.members.size(); ++i)
         add_member(contents, archive, i);
     const bool has_chats = contents.chats.has_value();
     const bool has_sessions = !contents.sessions.empty();
-    if (contents.has_page && !has_chats) throw Failure{gemini_as_page};
+    if (contents.has_html && !has_chats) throw Failure{gemini_html_message};
     description.update({{"conversationData", has_chats},
                         {"supported", has_chats || has_sessions},
                         {"source", source_of(contents, archive, base::ascii_lower(path.filename().native()))},
@@ -158,7 +158,7 @@ Json describe(const fs::path& path) {
     }
     const bool is_session = extension == "jsonl" || lower.ends_with(".jsonl.zst");
     if ((extension != "json" && !is_session) || lower.starts_with('.') ||
-        std::ranges::count(never_read, lower) > 0)
+        std::ranges::count(excluded_files, lower) > 0)
         throw Failure{not_supported};
     if (is_claude_manifest(lower))
         throw Failure{"This file lists the parts of a Claude export. Open its links, then choose the files"};
@@ -186,8 +186,8 @@ std::optional<Json> describe_chosen(const std::string& chosen, std::set<fs::path
 }  // namespace
 
 Json inspect_files(const std::vector<std::string>& paths) {
-    constexpr std::size_t most = 32;
-    if (paths.empty() || paths.size() > most) throw Failure{"Choose 1–32 export files"};
+    constexpr std::size_t max_files = 32;
+    if (paths.empty() || paths.size() > max_files) throw Failure{"Choose 1–32 export files"};
     Json descriptions = Json::array();
     std::set<fs::path> described;
     for (const std::string& path : paths) {

@@ -34,31 +34,31 @@ class Jobs {
     Json adopt(const LocalWork& work, const std::string& name);
 
   private:
-    struct Running {
+    struct JobState {
         std::string id;
         std::atomic<bool> is_cancelled = false;
         std::atomic<bool> is_finishing = false;
         std::optional<store::ActiveWork::Entry> entry;
     };
-    using Job = std::shared_ptr<Running>;
+    using Job = std::shared_ptr<JobState>;
 
     Job start(store::Connection& db, const Json& record);
     Job find(const std::string& id);
-    void end(Running& job);
-    void look_through(Running& job, const Source& source, const Origin& origin, Json record);
-    void read_into(Running& job, const Origin& origin, Json& record,
-                   const std::function<void(const Consumer&)>& read);
-    void read_logs(Running& job, const std::string& provider, const std::vector<std::filesystem::path>& logs,
-                   Json& record);
-    void let_go(const std::string& id);
-    Json commit(Running& job, const std::string& project);
-    void note_failure(const Running& job, const std::string& error);
+    void end(JobState& job);
+    void analyze(JobState& job, const Source& source, const Origin& origin, Json record);
+    void stage_conversations(JobState& job, const Origin& origin, Json& record,
+                             const std::function<void(const Consumer&)>& read);
+    void stage_session_logs(JobState& job, const std::string& provider,
+                            const std::vector<std::filesystem::path>& logs, Json& record);
+    void discard_staged(const std::string& id);
+    Json commit(JobState& job, const std::string& project);
+    void record_failure(const JobState& job, const std::string& error);
 
     const store::Profile& profile_;
     std::mutex mutex_;
     Job current_ GUARDED_BY(mutex_);
-    std::atomic<bool> is_ending_ = false;  // the next start of the app cleans up an unfinished import
-    std::jthread thread_;                  // last, since it uses the members above
+    std::atomic<bool> is_shutting_down_ = false;  // the next start of the app cleans up an unfinished import
+    std::jthread thread_;                         // last, since it uses the members above
 };
 
 }  // namespace imports

@@ -23,9 +23,9 @@ using store::Table;
 constexpr std::string_view codex = "codex";
 constexpr std::string_view claude = "claude-code";
 
-fs::path home_of(const platform::ProgramHome& program) {
+fs::path program_home(const platform::ProgramHome& program) {
     if (const char* const other = std::getenv("QUARN_LOCAL_WORK_HOME"))
-        return fs::path{other} / program.usual;
+        return fs::path{other} / program.default_folder;
     const fs::path home = platform::home_folder();
     if (home.empty()) throw Failure{"Cannot find the user folder"};
     return program.folder(home);
@@ -49,14 +49,14 @@ void collect_logs(const fs::path& folder, int depth, std::vector<fs::path>& logs
     }
 }
 
-std::string without_last_slashes(std::string folder) {
+std::string trim_trailing_slashes(std::string folder) {
     while (folder.size() > 1 && folder.ends_with('/'))
         folder.pop_back();
     return folder;
 }
 
-std::string folder_in(std::string_view line, std::string_view source) {
-    const std::optional<Json> value = base::read_json(line);
+std::string parse_folder(std::string_view line, std::string_view source) {
+    const std::optional<Json> value = base::parse_json(line);
     if (!value) return {};
     return std::string{base::text(source == codex ? base::member(*value, "payload") : *value, "cwd")};
 }
@@ -64,22 +64,22 @@ std::string folder_in(std::string_view line, std::string_view source) {
 // Returns the agent's working folder, which is in one of the first lines, empty if not found. Reads no more
 // of the log than necessary.
 std::string folder_of(const fs::path& log, std::string_view source) {
-    constexpr std::size_t most_bytes = 4 << 20;
-    constexpr int most_lines = 20;
+    constexpr std::size_t max_bytes = 4 << 20;
+    constexpr int max_lines = 20;
     Stream stream = file_stream(open_file(log, "", "").file);
     if (lower_extension(log.native()) == "zst") stream = archives::module().unpack_zstd(std::move(stream));
     std::string text;
     std::size_t begin = 0;
     std::string piece(64 * 1024, '\0');
-    for (int lines = 0; lines < most_lines;) {
+    for (int lines = 0; lines < max_lines;) {
         const std::size_t end = text.find('\n', begin);
-        if (end == std::string::npos && text.size() < most_bytes) {
+        if (end == std::string::npos && text.size() < max_bytes) {
             const std::size_t count = stream(piece.data(), piece.size());
             text.append(piece, 0, count);
             if (count > 0) continue;
         }
-        std::string folder = folder_in(std::string_view{text}.substr(begin, end - begin), source);
-        if (!folder.empty()) return without_last_slashes(std::move(folder));
+        std::string folder = parse_folder(std::string_view{text}.substr(begin, end - begin), source);
+        if (!folder.empty()) return trim_trailing_slashes(std::move(folder));
         if (end == std::string::npos) break;
         begin = end + 1;
         ++lines;
@@ -87,51 +87,51 @@ std::string folder_of(const fs::path& log, std::string_view source) {
     return {};
 }
 
-void sort_in(std::map<std::string, LocalWork>& work, const std::vector<fs::path>& logs,
-             std::string_view source) {
+void group_by_folder(std::map<std::string, LocalWork>& work, const std::vector<fs::path>& logs,
+                     std::string_view source) {
     for (const fs::path& log : logs) {
         try {
             const std::string folder = folder_of(log, source);
             if (folder.empty()) continue;
-            LocalWork& here = work[folder];
-            here.folder = folder;
-            here.logs[std::string{source}].push_back(log);
+            LocalWork& entry = work[folder];
+            entry.folder = folder;
+            entry.logs[std::string{source}].push_back(log);
             struct stat status {};
             if (::stat(log.c_str(), &status) == 0)
-                here.last = std::max<std::int64_t>(here.last, status.st_mtim.tv_sec);
+                entry.last = std::max<std::int64_t>(entry.last, status.st_mtim.tv_sec);
         } catch (const Failure&) {
             // Skip an unreadable log; the others can still be imported.
         }
     }
 }
 
-store::Record project_in(Connection& db, const std::string& folder) {
+store::Record find_project_of_folder(Connection& db, const std::string& folder) {
     for (const store::Record& project : load_records(db, Table::projects)) {
-        const std::string own = without_last_slashes(std::string{base::text(*project, "folder")});
+        const std::string own = trim_trailing_slashes(std::string{base::text(*project, "folder")});
         if (!own.empty() && own == folder) return project;
     }
     return nullptr;
 }
 
-std::size_t count_of(const LocalWork& work, std::string_view source) {
+std::size_t count_logs(const LocalWork& work, std::string_view source) {
     const auto found = work.logs.find(std::string{source});
     return found == work.logs.end() ? 0 : found->second.size();
 }
 
 // Returns all folders with session logs, latest first.
 std::vector<LocalWork> find_local_work() {
-    const fs::path codex_home = home_of(platform::codex_home);
+    const fs::path codex_home = program_home(platform::codex_home);
     std::vector<fs::path> codex_logs;
     collect_logs(codex_home / "sessions", 6, codex_logs);
     collect_logs(codex_home / "archived_sessions", 6, codex_logs);
     std::vector<fs::path> claude_logs;
-    collect_logs(home_of(platform::claude_home) / "projects", 1, claude_logs);
+    collect_logs(program_home(platform::claude_home) / "projects", 1, claude_logs);
     std::map<std::string, LocalWork> work;
-    sort_in(work, codex_logs, codex);
-    sort_in(work, claude_logs, claude);
+    group_by_folder(work, codex_logs, codex);
+    group_by_folder(work, claude_logs, claude);
     std::vector<LocalWork> found;
-    for (auto& [folder, here] : work)
-        found.push_back(std::move(here));
+    for (auto& [folder, entry] : work)
+        found.push_back(std::move(entry));
     std::ranges::stable_sort(found, std::greater{}, &LocalWork::last);
     return found;
 }
@@ -143,7 +143,7 @@ std::string LocalWork::name() const {
     return own.empty() ? folder : own;
 }
 
-LocalWork local_work_in(const std::string& folder) {
+LocalWork load_local_work(const std::string& folder) {
     std::vector<LocalWork> all = find_local_work();
     const auto found = std::ranges::find(all, folder, &LocalWork::folder);
     if (found == all.end()) throw Failure{"This folder has no sessions any more"};
@@ -156,28 +156,28 @@ Json list_local_work(store::Workspace& workspace) {
     const auto db = workspace.lock();
     for (const LocalWork& work : all) {
         std::error_code error;
-        const store::Record project = project_in(*db, work.folder);
+        const store::Record project = find_project_of_folder(*db, work.folder);
         list.push_back({{"folder", work.folder},
                         {"name", work.name()},
                         {"exists", fs::symlink_status(work.folder, error).type() == fs::file_type::directory},
-                        {"codex", count_of(work, codex)},
-                        {"claude", count_of(work, claude)},
+                        {"codex", count_logs(work, codex)},
+                        {"claude", count_logs(work, claude)},
                         {"last", work.last},
                         {"project", project ? base::member(*project, "name") : Json()}});
     }
     return list;
 }
 
-std::pair<std::string, bool> project_for(store::Workspace& workspace, const LocalWork& work,
-                                         const std::string& name) {
+std::pair<std::string, bool> find_or_create_project(store::Workspace& workspace, const LocalWork& work,
+                                                    const std::string& name) {
     const auto db = workspace.lock();
-    if (const store::Record known = project_in(*db, work.folder))
+    if (const store::Record known = find_project_of_folder(*db, work.folder))
         return {std::string{base::text(*known, "id")}, false};
-    const std::string_view wanted = base::trim(name);
+    const std::string_view requested_name = base::trim(name);
     const std::string id = base::new_uuid();
     save_record(*db, Table::projects,
                 {{"id", id},
-                 {"name", wanted.empty() ? work.name() : std::string{wanted}},
+                 {"name", requested_name.empty() ? work.name() : std::string{requested_name}},
                  {"description", ""},
                  {"folder", work.folder},
                  {"instructions", ""}});

@@ -13,27 +13,28 @@ bool is_ascii_alphanumeric(char c) {
 }
 
 // Whether the member is one of the "._" files that macOS adds to archives.
-bool is_note_of_macos(std::string_view member) {
-    return last_part(member).starts_with("._");
+bool is_macos_metadata(std::string_view member) {
+    return base_name(member).starts_with("._");
 }
 
-bool names_gemini(std::string_view member, std::string_view ending) {
+bool is_gemini_member(std::string_view member, std::string_view extension) {
     const std::string lower = base::lower(member);
-    return !is_note_of_macos(member) && lower.find("gemini") != std::string::npos && lower.ends_with(ending);
+    return !is_macos_metadata(member) && lower.find("gemini") != std::string::npos &&
+           lower.ends_with(extension);
 }
 
 }  // namespace
 
-std::string_view last_part(std::string_view name) {
+std::string_view base_name(std::string_view name) {
     return name.substr(name.rfind('/') + 1);
 }
 
-std::string lower_last_part(std::string_view name) {
-    return base::ascii_lower(last_part(name));
+std::string lower_base_name(std::string_view name) {
+    return base::ascii_lower(base_name(name));
 }
 
 std::string lower_extension(std::string_view name) {
-    const std::string_view last = last_part(name);
+    const std::string_view last = base_name(name);
     const std::size_t dot = last.rfind('.');
     if (dot == std::string_view::npos || dot == 0 || last == "..") return {};
     return base::ascii_lower(last.substr(dot + 1));
@@ -46,15 +47,15 @@ bool is_conversations_file(std::string_view name) {
 }
 
 bool is_gemini_activity(std::string_view member) {
-    return names_gemini(member, ".json");
+    return is_gemini_member(member, ".json");
 }
 
-bool is_gemini_page(std::string_view member) {
-    return names_gemini(member, ".html");
+bool is_gemini_html(std::string_view member) {
+    return is_gemini_member(member, ".html");
 }
 
 bool is_gemini_file(std::string_view member) {
-    return names_gemini(member, "") && !is_gemini_page(member) && !is_gemini_activity(member);
+    return is_gemini_member(member, "") && !is_gemini_html(member) && !is_gemini_activity(member);
 }
 
 bool is_session_member(std::string_view member) {
@@ -68,14 +69,14 @@ bool is_session_member(std::string_view member) {
 std::optional<std::string_view> export_part(std::string_view member) {
     static constexpr std::string_view parts[] = {"projects", "memories", "frames", "users", "login_history"};
     const std::string name = base::ascii_lower(member);
-    const std::string_view last = last_part(name);
-    if (!last.ends_with(".json") || is_note_of_macos(last)) return std::nullopt;
+    const std::string_view last = base_name(name);
+    if (!last.ends_with(".json") || is_macos_metadata(last)) return std::nullopt;
     const std::string_view stem = last.substr(0, last.size() - 5);
     for (const std::string_view part : parts) {
         if (stem == part || stem.starts_with(std::string{part} + '-')) return part;
     }
     const std::string_view folder =
-        last_part(std::string_view{name}.substr(0, name.size() - std::min(name.size(), last.size() + 1)));
+        base_name(std::string_view{name}.substr(0, name.size() - std::min(name.size(), last.size() + 1)));
     for (const std::string_view part : {parts[0], parts[1]}) {
         if (folder == part) return part;
     }
@@ -84,7 +85,7 @@ std::optional<std::string_view> export_part(std::string_view member) {
 
 std::optional<std::string> chat_file_id(std::string_view member) {
     constexpr std::string_view data = ".dat";
-    const std::string_view name = last_part(member);
+    const std::string_view name = base_name(member);
     if (name.starts_with("file-") || name.starts_with("file_")) {
         const auto* const end = std::find_if_not(name.begin() + 5, name.end(), is_ascii_alphanumeric);
         if (end > name.begin() + 5) return std::string{name.begin(), end};

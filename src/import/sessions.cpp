@@ -7,9 +7,9 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/mended_json.h"
+#include "base/json_surrogates.h"
 #include "base/text.h"
-#include "import/json_pieces.h"
+#include "import/json_stream_reader.h"
 #include "import/names.h"
 #include "import/streams.h"
 #include "store/chats/titles.h"
@@ -21,11 +21,11 @@ namespace {
 
 using simdjson::dom::element;
 
-constexpr std::size_t longest_line = 16 << 20;
-constexpr std::uint64_t largest_session = 2 * gibibyte;
-constexpr std::size_t most_text = 64 << 20;
-constexpr std::size_t most_messages = 100'000;
-constexpr const char* cancelled_by_person = "Import cancelled";
+constexpr std::size_t max_line_bytes = 16 << 20;
+constexpr std::uint64_t max_session_bytes = 2 * gibibyte;
+constexpr std::size_t max_text_bytes = 64 << 20;
+constexpr std::size_t max_messages = 100'000;
+constexpr const char* cancelled_by_user = "Import cancelled";
 constexpr const char* malformed = "Malformed JSONL session; nothing was committed";
 
 std::optional<std::string> text_in(element object, std::string_view key) {
@@ -34,7 +34,7 @@ std::optional<std::string> text_in(element object, std::string_view key) {
     return std::string{text};
 }
 
-bool is(element object, std::string_view key, std::string_view expected) {
+bool member_is(element object, std::string_view key, std::string_view expected) {
     std::string_view text;
     return !object[key].get_string().get(text) && text == expected;
 }
@@ -51,14 +51,14 @@ class Lines {
             const std::string_view piece{buffer_.data() + at_, end_ - at_};
             const std::size_t feed = piece.find('\n');
             const std::size_t count = feed == std::string_view::npos ? piece.size() : feed + 1;
-            if (line.size() + count > longest_line)
+            if (line.size() + count > max_line_bytes)
                 throw Failure{"A session line exceeds 16 MiB; deselect this session. Nothing was committed."};
             line += piece.substr(0, count);
             at_ += count;
             if (feed != std::string_view::npos) break;
         }
         bytes_ += line.size();
-        if (bytes_ > largest_session) throw Failure{"A session exceeds the 2 GiB limit"};
+        if (bytes_ > max_session_bytes) throw Failure{"A session exceeds the 2 GiB limit"};
         return !line.empty();
     }
 
@@ -66,7 +66,7 @@ class Lines {
     bool fill() {
         at_ = 0;
         end_ =
-            base::or_say("Unreadable session line", [&] { return stream_(buffer_.data(), buffer_.size()); });
+            base::or_fail("Unreadable session line", [&] { return stream_(buffer_.data(), buffer_.size()); });
         return end_ > 0;
     }
     const Stream& stream_;
@@ -77,7 +77,8 @@ class Lines {
 };
 
 bool is_text_part(element part) {
-    return is(part, "type", "text") || is(part, "type", "input_text") || is(part, "type", "output_text");
+    return member_is(part, "type", "text") || member_is(part, "type", "input_text") ||
+           member_is(part, "type", "output_text");
 }
 
 // The messages read so far. A later line replaces an earlier one of the same message.
@@ -97,7 +98,7 @@ class Session {
         if (messages_.empty())
             throw Failure{
                 "No compatible user/assistant text in selected session; check the CLI source provider",
-                nothing_said};
+                no_messages};
         const auto title = store::title_from_messages(messages_);
         Json conversation{
             {"title", title.value_or("Imported " + std::string{provider_} + " session")},
@@ -107,7 +108,7 @@ class Session {
                "Only user/assistant text was imported. Tool outputs, reasoning, attachments and "
                "configuration are not imported."}}}};
         Json messages(std::move(messages_));
-        conversation["id"] = id_ ? *id_ : base::sha256_hex(base::write_json(messages));
+        conversation["id"] = id_ ? *id_ : base::sha256_hex(base::serialize_json(messages));
         conversation["messages"] = std::move(messages);
         return conversation;
     }
@@ -115,15 +116,16 @@ class Session {
   private:
     bool find_claude_message(element line, element& message) {
         if (!id_) id_ = id_by_name_ ? id_by_name_ : text_in(line, "sessionId");
-        return (is(line, "type", "user") || is(line, "type", "assistant")) && !line["message"].get(message);
+        return (member_is(line, "type", "user") || member_is(line, "type", "assistant")) &&
+               !line["message"].get(message);
     }
 
     // Takes the id from the first `session_meta` line. Later ones describe the sessions that this one
     // continues.
     bool find_codex_message(element line, element& message) {
         if (line["payload"].get(message)) return false;
-        if (!id_ && is(line, "type", "session_meta")) id_ = text_in(message, "id");
-        return is(line, "type", "response_item") && is(message, "type", "message");
+        if (!id_ && member_is(line, "type", "session_meta")) id_ = text_in(message, "id");
+        return member_is(line, "type", "response_item") && member_is(message, "type", "message");
     }
 
     std::string read_content(element message) {
@@ -146,28 +148,28 @@ class Session {
     }
 
     void add(element line, element message) {
-        if (!is(message, "role", "user") && !is(message, "role", "assistant")) return;
+        if (!member_is(message, "role", "user") && !member_is(message, "role", "assistant")) return;
         std::string text = read_content(message);
         if (text.empty()) return;
         std::optional<std::string> id = text_in(line, "uuid");
         if (!id) id = text_in(message, "id");
         if (!id) id = "message-" + std::to_string(messages_.size());
-        const auto [known, is_new] = places_.try_emplace(*id, messages_.size());
+        const auto [known, is_new] = message_indexes_.try_emplace(*id, messages_.size());
         bytes_ += text.size();
         if (!is_new) bytes_ -= base::text(messages_[known->second], "content").size();
-        if (bytes_ > most_text || (is_new && messages_.size() == most_messages))
+        if (bytes_ > max_text_bytes || (is_new && messages_.size() == max_messages))
             throw Failure{
                 "Session chat text exceeds 64 MiB or 100000 messages; deselect this session. Nothing was "
                 "committed."};
         element timestamp;
-        Json kept{{"id", *id},
-                  {"role", *text_in(message, "role")},
-                  {"timestamp", line["timestamp"].get(timestamp) ? Json() : store::tree_of(timestamp)}};
-        kept["content"] = std::move(text);
+        Json entry{{"id", *id},
+                   {"role", *text_in(message, "role")},
+                   {"timestamp", line["timestamp"].get(timestamp) ? Json() : store::to_json_tree(timestamp)}};
+        entry["content"] = std::move(text);
         if (is_new) {
-            messages_.push_back(std::move(kept));
+            messages_.push_back(std::move(entry));
         } else {
-            messages_[known->second] = std::move(kept);
+            messages_[known->second] = std::move(entry);
         }
     }
 
@@ -175,14 +177,14 @@ class Session {
     const std::optional<std::string>& id_by_name_;
     std::optional<std::string> id_;
     std::vector<Json> messages_;
-    std::unordered_map<std::string, std::size_t> places_;
+    std::unordered_map<std::string, std::size_t> message_indexes_;
     std::size_t bytes_ = 0;
     std::uint64_t omitted_ = 0;
 };
 
 // Removes the extensions from names such as "rollout-….jsonl.zst" and "ID.jsonl".
-std::string name_without_ending(std::string_view name) {
-    std::string_view last = last_part(name);
+std::string name_without_extension(std::string_view name) {
+    std::string_view last = base_name(name);
     last = last.substr(last.rfind('\\') + 1);
     if (lower_extension(last) == "zst") last = last.substr(0, last.rfind('.'));
     if (lower_extension(last) == "jsonl") last = last.substr(0, last.rfind('.'));
@@ -190,10 +192,10 @@ std::string name_without_ending(std::string_view name) {
 }
 
 Stream session_stream(OpenFile opened, const std::filesystem::path& path) {
-    if (opened.size > largest_session) throw Failure{"Session exceeds 2 GiB"};
+    if (opened.size > max_session_bytes) throw Failure{"Session exceeds 2 GiB"};
     Stream stream = file_stream(std::move(opened.file));
     if (lower_extension(path.native()) == "zst") stream = archives::module().unpack_zstd(std::move(stream));
-    return bounded(std::move(stream), largest_session + 1);
+    return bounded(std::move(stream), max_session_bytes + 1);
 }
 
 std::optional<std::string> as_id(const std::string& name) {
@@ -203,8 +205,8 @@ std::optional<std::string> as_id(const std::string& name) {
 // Archives of sessions
 
 std::unordered_set<std::string> chosen_sessions(const Source& source) {
-    constexpr std::size_t most = 1000;
-    if (!source.sessions || source.sessions->empty() || source.sessions->size() > most)
+    constexpr std::size_t max_sessions = 1000;
+    if (!source.sessions || source.sessions->empty() || source.sessions->size() > max_sessions)
         throw Failure{
             "Tick 1–1000 CLI sessions in the list above, then use the button \"Analyze N selected "
             "sessions\" inside the file box (not \"Analyze locally\")"};
@@ -213,7 +215,7 @@ std::unordered_set<std::string> chosen_sessions(const Source& source) {
     return chosen;
 }
 
-std::vector<std::size_t> find_chosen(const archives::Reading& archive,
+std::vector<std::size_t> find_chosen(const archives::ArchiveReader& archive,
                                      const std::unordered_set<std::string>& chosen) {
     std::vector<std::size_t> found;
     std::unordered_set<std::string_view> seen;
@@ -221,7 +223,7 @@ std::vector<std::size_t> find_chosen(const archives::Reading& archive,
     for (std::size_t i = 0; i < archive.members.size(); ++i) {
         const auto& [name, size] = archive.members[i];
         if (!chosen.contains(name)) continue;
-        if (!is_session_member(name) || size > largest_session)
+        if (!is_session_member(name) || size > max_session_bytes)
             throw Failure{"Unsupported selected session or session exceeds 2 GiB"};
         if (!seen.insert(name).second) throw Failure{"Duplicate selected ZIP entry names"};
         bytes += size;
@@ -244,12 +246,12 @@ Json read_session(const Stream& lines, std::string_view provider, const std::ato
     Session session{provider, id_by_name};
     Lines reader{lines};
     simdjson::dom::parser parser;
-    if (parser.allocate(1 << 20, most_levels)) throw std::bad_alloc{};
+    if (parser.allocate(1 << 20, max_depth)) throw std::bad_alloc{};
     std::string line;
     while (true) {
-        if (cancelled) throw Failure{cancelled_by_person};
+        if (cancelled) throw Failure{cancelled_by_user};
         if (!reader.next(line)) break;
-        base::mend_halves(line);
+        base::repair_surrogates(line);
         const std::size_t size = line.size();
         line.resize(size + simdjson::SIMDJSON_PADDING);
         element value;
@@ -263,39 +265,40 @@ Json read_session_log(const std::filesystem::path& path, std::string_view provid
                       const std::atomic<bool>& cancelled) {
     OpenFile opened = open_file(path, "Cannot open selected session export", "Cannot inspect session export");
     const Stream lines = session_stream(std::move(opened), path);
-    return read_session(lines, provider, cancelled, as_id(name_without_ending(path.native())));
+    return read_session(lines, provider, cancelled, as_id(name_without_extension(path.native())));
 }
 
-void read_session_file(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take) {
-    take(found(read_session_log(source.path, source.provider, cancelled)));
+void read_session_file(const Source& source, const std::atomic<bool>& cancelled, const Consumer& consume) {
+    consume(make_record(read_session_log(source.path, source.provider, cancelled)));
 }
 
-void read_session_archive(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take) {
+void read_session_archive(const Source& source, const std::atomic<bool>& cancelled, const Consumer& consume) {
     const OpenFile opened =
         open_file(source.path, "Cannot open selected session export", "Cannot inspect session export");
     if (opened.size > 8 * gibibyte) throw Failure{"ZIP exceeds 8 GiB"};
     const std::unordered_set<std::string> chosen = chosen_sessions(source);
-    const archives::Reading archive = open_archive(opened.file.get());
+    const archives::ArchiveReader archive = open_archive(opened.file.get());
     std::vector<std::string> unreadable;
     std::optional<Json> last;  // passed on last, since it also lists the unreadable sessions
     for (const std::size_t member : find_chosen(archive, chosen)) {
         const std::string& name = archive.members[member].name;
-        const Stream lines = open_member(archive, member, largest_session + 1);
+        const Stream lines = open_member(archive, member, max_session_bytes + 1);
         Json conversation;
         try {
-            conversation = read_session(lines, source.provider, cancelled, as_id(name_without_ending(name)));
+            conversation =
+                read_session(lines, source.provider, cancelled, as_id(name_without_extension(name)));
         } catch (const Failure& failure) {
             if (cancelled) throw;
             unreadable.push_back(name + ": " + failure.what());
             continue;
         }
         conversation["sessionImport"]["archiveEntry"] = name;
-        if (last) take(found(std::move(*last)));
+        if (last) consume(make_record(std::move(*last)));
         last = std::move(conversation);
     }
     if (!last) throw Failure{"No selected session could be read. " + base::join(unreadable, "; ")};
     if (!unreadable.empty()) (*last)["sessionImport"]["skipped"] = unreadable;
-    take(found(std::move(*last)));
+    consume(make_record(std::move(*last)));
 }
 
 }  // namespace imports

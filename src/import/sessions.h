@@ -14,10 +14,10 @@ namespace imports {
 bool is_session_source(std::string_view provider);  // "codex" or "claude-code"
 
 // Failure kind of a session without messages.
-inline constexpr const char* nothing_said = "nothing-said";
+inline constexpr const char* no_messages = "no-messages";
 
-// Converts a session log of Claude Code or Codex to a plain conversation with the messages of the user and
-// the agent. Fails with a message that tells the reason, or with "Import cancelled".
+// Converts a session log of Claude Code or Codex to a plain conversation with the messages of the user
+// and the agent. Fails with a message that tells the reason, or with "Import cancelled".
 Json read_session(const Stream& lines, std::string_view provider, const std::atomic<bool>& cancelled,
                   const std::optional<std::string>& id_by_name);
 
@@ -25,7 +25,7 @@ Json read_session(const Stream& lines, std::string_view provider, const std::ato
 Json read_session_log(const std::filesystem::path& path, std::string_view provider,
                       const std::atomic<bool>& cancelled);
 
-void read_session_file(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take);
-void read_session_archive(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take);
+void read_session_file(const Source& source, const std::atomic<bool>& cancelled, const Consumer& consume);
+void read_session_archive(const Source& source, const std::atomic<bool>& cancelled, const Consumer& consume);
 
 }  // namespace imports

@@ -20,12 +20,12 @@
 namespace imports {
 
 // A conversation cut out of its file. It is parsed on another thread than the one that reads the file.
-struct FoundRecord {
-    std::function<Json()> read;  // parses it; a failure ends the import
+struct LazyRecord {
+    std::function<Json()> parse;  // parses it; a failure ends the import
     std::size_t bytes = 0;
 };
-FoundRecord found(Json conversation);  // for a conversation that is already parsed
-using Consumer = std::function<void(FoundRecord)>;
+LazyRecord make_record(Json conversation);  // for a conversation that is already parsed
+using Consumer = std::function<void(LazyRecord)>;
 
 struct Progress {
     std::uint64_t count = 0;     // conversations
@@ -43,14 +43,14 @@ struct Origin {
 // Stages the conversations of an import on several threads. Of those with the same id, the last one is kept.
 class Staging {
   public:
-    // `tell` is called from time to time, by one thread at a time.
+    // `on_progress` is called from time to time, by one thread at a time.
     Staging(store::Workspace& workspace, std::string job, Origin origin, const std::atomic<bool>& cancelled,
-            std::function<void(const Progress&)> tell);
+            std::function<void(const Progress&)> on_progress);
     ~Staging();
     Staging(const Staging&) = delete;
 
-    void take(FoundRecord record);  // waits while much is in progress; fails if the import has failed
-    void finish();                  // waits until everything is staged
+    void add(LazyRecord record);  // waits while much is in progress; fails if the import has failed
+    void finish();                // waits until everything is staged
 
     Progress progress();
     std::vector<std::string> warnings();  // about a hundred; lost data comes first
@@ -58,7 +58,7 @@ class Staging {
   private:
     struct Numbered {
         std::uint64_t number;
-        FoundRecord record;
+        LazyRecord record;
     };
     void work();
     void handle(const Numbered& item);
@@ -70,35 +70,35 @@ class Staging {
         std::uint64_t record;
         auto operator<=>(const Warning&) const = default;
     };
-    void warn(Warning warning, std::vector<std::string> lines);
-    void count(bool is_read, std::size_t messages);
-    void check() const;
+    void add_warning(Warning warning, std::vector<std::string> lines);
+    void count_record(bool is_read, std::size_t messages);
+    void check_canceled() const;
 
     store::Workspace& workspace_;
     const std::string job_;
     const Origin origin_;
     const std::atomic<bool>& cancelled_;
-    const std::function<void(const Progress&)> tell_;
+    const std::function<void(const Progress&)> on_progress_;
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::deque<Numbered> waiting_;
+    std::deque<Numbered> queue_;
     std::size_t bytes_ = 0;  // of the records that wait or are being processed
-    std::uint64_t taken_ = 0;
+    std::uint64_t record_count_ = 0;
     std::size_t working_ = 0;
-    bool is_over_ = false;
+    bool is_stopping_ = false;
     std::exception_ptr failure_;
     Progress progress_;
     std::map<Warning, std::vector<std::string>> warnings_;
 
     // The number of the staged record for each conversation id. The lock keeps two records with the same id
     // apart.
-    struct Known {
+    struct StagedIds {
         std::mutex mutex;
         std::unordered_map<std::string, std::uint64_t> numbers GUARDED_BY(mutex);
     };
-    std::array<Known, 16> known_;
-    std::mutex telling_;
+    std::array<StagedIds, 16> staged_ids_;
+    std::mutex progress_mutex_;
     std::vector<std::jthread> threads_;  // last, since they use the members above
 };
 

@@ -14,30 +14,30 @@ namespace imports {
 
 Stream file_stream(base::Descriptor file) {
     const auto opened = std::make_shared<const base::Descriptor>(std::move(file));
-    return [opened](char* bytes, std::size_t most) {
+    return [opened](char* bytes, std::size_t max_bytes) {
         while (true) {
-            const ssize_t count = ::read(opened->get(), bytes, most);
+            const ssize_t count = ::read(opened->get(), bytes, max_bytes);
             if (count >= 0) return static_cast<std::size_t>(count);
             if (errno != EINTR) throw Failure{std::strerror(errno)};
         }
     };
 }
 
-Stream bounded(Stream stream, std::uint64_t most) {
-    return [stream = std::move(stream), left = most](char* bytes, std::size_t wanted) mutable {
-        const std::size_t allowed = std::min<std::uint64_t>(wanted, left);
+Stream bounded(Stream stream, std::uint64_t max_bytes) {
+    return [stream = std::move(stream), remaining = max_bytes](char* bytes, std::size_t requested) mutable {
+        const std::size_t allowed = std::min<std::uint64_t>(requested, remaining);
         if (allowed == 0) return std::size_t{0};
         const std::size_t count = stream(bytes, allowed);
-        left -= count;
+        remaining -= count;
         return count;
     };
 }
 
-std::optional<std::string> read_whole(const Stream& stream, std::size_t most) {
+std::optional<std::string> read_all(const Stream& stream, std::size_t max_bytes) {
     std::string bytes;
     std::string piece(256 * 1024, '\0');
     while (const std::size_t count = stream(piece.data(), piece.size())) {
-        if (count > most - bytes.size()) return std::nullopt;
+        if (count > max_bytes - bytes.size()) return std::nullopt;
         bytes.append(piece, 0, count);
     }
     return bytes;
@@ -53,16 +53,16 @@ OpenFile open_file(const std::filesystem::path& path, const char* not_opened, co
     return opened;
 }
 
-archives::Reading open_archive(int file) {
-    constexpr std::uint64_t most_members = 100'000;
+archives::ArchiveReader open_archive(int file) {
+    constexpr std::uint64_t max_members = 100'000;
     auto archive =
-        base::or_say("Invalid or encrypted ZIP", [&] { return archives::module().read(file, most_members); });
+        base::or_fail("Invalid or encrypted ZIP", [&] { return archives::module().read(file, max_members); });
     if (!archive) throw Failure{"Archive contains too many entries"};
     return std::move(*archive);
 }
 
-Stream open_member(const archives::Reading& archive, std::size_t member, std::uint64_t most) {
-    return base::or_say("Unreadable ZIP entry", [&] { return bounded(archive.open(member), most); });
+Stream open_member(const archives::ArchiveReader& archive, std::size_t member, std::uint64_t max_bytes) {
+    return base::or_fail("Unreadable ZIP entry", [&] { return bounded(archive.open(member), max_bytes); });
 }
 
 }  // namespace imports

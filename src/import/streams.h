@@ -13,10 +13,10 @@ namespace imports {
 using archives::Stream;
 
 Stream file_stream(base::Descriptor file);
-Stream bounded(Stream stream, std::uint64_t most);  // ends after that many bytes
+Stream bounded(Stream stream, std::uint64_t max_bytes);  // ends after that many bytes
 
-// Reads the whole stream, nullopt if it is longer than `most`.
-std::optional<std::string> read_whole(const Stream& stream, std::size_t most);
+// Reads the whole stream, nullopt if it is longer than `max_bytes`.
+std::optional<std::string> read_all(const Stream& stream, std::size_t max_bytes);
 
 // A regular file opened for reading, and its size.
 struct OpenFile {
@@ -28,8 +28,8 @@ OpenFile open_file(const std::filesystem::path& path, const char* not_opened, co
 inline constexpr std::uint64_t gibibyte = std::uint64_t{1} << 30;
 
 // Fails with a message if the archive can't be read or has too many members.
-archives::Reading open_archive(int file);
+archives::ArchiveReader open_archive(int file);
 // Returns the member's bytes. Fails with a message if they can't be read.
-Stream open_member(const archives::Reading& archive, std::size_t member, std::uint64_t most);
+Stream open_member(const archives::ArchiveReader& archive, std::size_t member, std::uint64_t max_bytes);
 
 }  // namespace imports

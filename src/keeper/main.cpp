@@ -1,10 +1,10 @@
 // Runs one program and ends all its descendants: when the program ends, when the app asks for it, and when
 // the app dies.
 //
-// Usage: tavrel-keeper CONTROL FINISHING PROGRAM ARGUMENT…
+// Usage: tavrel-keeper CONTROL GRACE_PERIOD PROGRAM ARGUMENT…
 // CONTROL is the descriptor of the control socket (platform/keeper.h). The program gets none of the
-// descriptors from CONTROL on. FINISHING is the time in milliseconds in which the program may exit by itself
-// before it is sent signals. The exit status is the program's.
+// descriptors from CONTROL on. GRACE_PERIOD is the time in milliseconds in which the program may exit by
+// itself before it is sent signals. The exit status is the program's.
 //
 // As a child subreaper, this process becomes the parent of all orphans below it. It signals only children
 // that it has not waited for yet, so a process id can't have passed to another process.
@@ -35,7 +35,7 @@ using namespace platform::keeper;
 
 // Time limit in milliseconds. A process that can't be killed (another user's, or stuck in the kernel) must
 // not block the app forever.
-constexpr std::int64_t longest_dying = 5000;
+constexpr std::int64_t kill_timeout = 5000;
 
 std::int64_t now() {
     timespec time{};
@@ -105,15 +105,15 @@ void kill_children() {
 
 // Kills remaining descendants until none is left or time runs out. Orphans are reparented to this process, so
 // each round reaches the next generation.
-void end_strays() {
+void kill_orphans() {
     const sigset_t child_ended = set_of({SIGCHLD});
     const std::int64_t begin = now();
-    const std::int64_t give_up = begin + longest_dying;
+    const std::int64_t deadline = begin + kill_timeout;
     for (;;) {
         pid_t ended = 0;
         while ((ended = ::waitpid(-1, nullptr, WNOHANG)) > 0)
             continue;
-        if (ended < 0 || now() > give_up) return;
+        if (ended < 0 || now() > deadline) return;
         // Waits 10 ms first: the last process is usually ending already, and searching all takes time.
         if (now() - begin >= 10) kill_children();
         const timespec moment{0, 10'000'000};
@@ -122,49 +122,49 @@ void end_strays() {
 }
 
 // Returns when the program has ended, or could not be killed. After a stop request, a signal or the app's
-// death, gives the program `finishing` milliseconds, then sends SIGTERM and finally SIGKILL.
-void watch(pid_t program, int control, int signals, std::int64_t finishing) {
-    enum { running, left_alone, asked, killed } state = running;
+// death, gives the program `grace_period` milliseconds, then sends SIGTERM and finally SIGKILL.
+void watch(pid_t program, int control, int signals, std::int64_t grace_period) {
+    enum { running, in_grace_period, terminating, killed } state = running;
     std::int64_t deadline = 0;
-    std::int64_t patience = 0;
-    const auto ask = [&] {
-        if (patience > 0) ::kill(-program, SIGTERM);
-        deadline = now() + patience;
-        state = asked;
+    std::int64_t kill_delay = 0;
+    const auto send_sigterm = [&] {
+        if (kill_delay > 0) ::kill(-program, SIGTERM);
+        deadline = now() + kill_delay;
+        state = terminating;
     };
-    const auto stop = [&](std::int64_t given) {
-        patience = state == running ? given : std::min(patience, given);
-        if (state == asked) deadline = std::min(deadline, now() + given);
+    const auto stop = [&](std::int64_t requested_delay) {
+        kill_delay = state == running ? requested_delay : std::min(kill_delay, requested_delay);
+        if (state == terminating) deadline = std::min(deadline, now() + requested_delay);
         if (state != running) return;
-        deadline = now() + finishing;
-        state = left_alone;
-        if (finishing == 0) ask();
+        deadline = now() + grace_period;
+        state = in_grace_period;
+        if (grace_period == 0) send_sigterm();
     };
     while (!has_ended(program)) {
         const std::int64_t left = deadline - now();
         if (state == killed && left <= 0) return;
-        if (state == left_alone && left <= 0) {
-            ask();
+        if (state == in_grace_period && left <= 0) {
+            send_sigterm();
             continue;
         }
-        if (state == asked && left <= 0) {
+        if (state == terminating && left <= 0) {
             ::kill(-program, SIGKILL);
             state = killed;
-            deadline = now() + longest_dying;
+            deadline = now() + kill_timeout;
             continue;
         }
         pollfd events[] = {{control, POLLIN, 0}, {signals, POLLIN, 0}};
         ::poll(events, 2, state == running ? -1 : static_cast<int>(left));
         if (events[0].revents) {
             Stop request{};
-            const bool told = ::recv(control, &request, sizeof request, 0) == sizeof request;
-            stop(told ? request.patience : usual_patience);
-            if (!told) control = -1;
+            const bool is_request = ::recv(control, &request, sizeof request, 0) == sizeof request;
+            stop(is_request ? request.kill_delay : default_kill_delay);
+            if (!is_request) control = -1;
         }
         signalfd_siginfo signal{};
         if (events[1].revents && ::read(signals, &signal, sizeof signal) == sizeof signal &&
             signal.ssi_signo != SIGCHLD) {
-            stop(usual_patience);
+            stop(default_kill_delay);
         }
     }
 }
@@ -185,16 +185,16 @@ int main(int count, char** arguments) {
     ::prctl(PR_SET_CHILD_SUBREAPER, 1);
     char id[16];
     std::snprintf(id, sizeof id, "%d", ::getpid());
-    ::setenv(mark, id, 1);
+    ::setenv(id_variable, id, 1);
 
     const sigset_t watched = set_of({SIGCHLD, SIGTERM, SIGINT, SIGHUP});
-    sigset_t usual;
-    ::sigprocmask(SIG_BLOCK, &watched, &usual);
+    sigset_t original_mask;
+    ::sigprocmask(SIG_BLOCK, &watched, &original_mask);
     const int signals =
         ::fcntl(::signalfd(-1, &watched, SFD_CLOEXEC | SFD_NONBLOCK), F_DUPFD_CLOEXEC, control);
 
     volatile int error = 0;
-    const pid_t program = start(arguments + 3, usual, error);
+    const pid_t program = start(arguments + 3, original_mask, error);
     const Started report{error, program};
     ::send(control, &report, sizeof report, MSG_NOSIGNAL);
     if (error) return 127;
@@ -204,6 +204,6 @@ int main(int count, char** arguments) {
     ::kill(-program, SIGKILL);
     int status = SIGKILL;
     ::waitpid(program, &status, WNOHANG);
-    end_strays();
+    kill_orphans();
     return exit_code(status);
 }

@@ -18,8 +18,8 @@ using store::Record;
 using store::Table;
 
 Record load_document(Connection& db, std::string_view id) {
-    Record document = store::load_needed(db, Table::attachments, id);
-    if (!document || !base::is_text(*document, "kind", "document")) throw Failure{"Document not found"};
+    Record document = store::load_record_strict(db, Table::attachments, id);
+    if (!document || !base::text_equals(*document, "kind", "document")) throw Failure{"Document not found"};
     return document;
 }
 
@@ -36,7 +36,7 @@ Json make_document(std::string id, std::string_view title, std::string_view text
 }
 
 Json read_document(const std::filesystem::path& file, std::string_view language) {
-    const std::string text = attachments::extract_document_text(file, attachments::any_length, {},
+    const std::string text = attachments::extract_document_text(file, attachments::unlimited, {},
                                                                 attachments::Encoding::any, language);
     const std::string name = file.filename().string();
     Json document = make_document("doc-" + base::new_uuid(),
@@ -65,14 +65,14 @@ Json move_document(Connection& db, std::string_view id, std::string_view project
 }
 
 Json preview_document(Connection& db, std::string_view id) {
-    constexpr std::size_t enough = 3000;
+    constexpr std::size_t max_preview_length = 3000;
     const Record document = load_document(db, id);
     const Json& passages = base::array(*document, "passages");
     std::string text;
     std::size_t characters = 0;
     for (const Json& passage : passages) {
         if (!passage.is_string()) continue;
-        if (characters > enough) {
+        if (characters > max_preview_length) {
             text += "…";
             break;
         }
@@ -87,7 +87,7 @@ Json preview_document(Connection& db, std::string_view id) {
 
 void delete_document(Connection& db, std::string_view id) {
     load_document(db, id);
-    store::delete_for_person(db, Table::attachments, id);
+    store::force_delete_record(db, Table::attachments, id);
 }
 
 }  // namespace knowledge

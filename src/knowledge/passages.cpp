@@ -6,14 +6,14 @@ namespace knowledge {
 
 namespace {
 
-constexpr std::size_t most_characters = 1200;
+constexpr std::size_t max_characters = 1200;
 
 class Splitter {
   public:
     void add_line(std::string_view line) {
         const std::size_t length = base::count_characters(line);
-        make_room(length);
-        if (length > most_characters) {
+        end_passage_if_full(length);
+        if (length > max_characters) {
             add_sentences(line);
             return;
         }
@@ -33,24 +33,24 @@ class Splitter {
             line.remove_prefix(sentence.size());
             add_sentence(sentence);
         }
-        start_with(std::string{base::trim(passage_)});  // the next lines are added to the rest
+        reset(std::string{base::trim(passage_)});  // the next lines are added to the rest
     }
     void add_sentence(std::string_view sentence) {
         const std::size_t length = base::count_characters(sentence);
-        make_room(length);
-        if (length <= most_characters) {
+        end_passage_if_full(length);
+        if (length <= max_characters) {
             append(sentence, length);
             return;
         }
         while (!sentence.empty()) {
-            const std::string_view part = base::first_characters(sentence, most_characters);
-            append(part, most_characters);
+            const std::string_view part = base::first_characters(sentence, max_characters);
+            append(part, max_characters);
             end_passage();
             sentence.remove_prefix(part.size());
         }
     }
-    void make_room(std::size_t length) {
-        if (length_ + length > most_characters) end_passage();
+    void end_passage_if_full(std::size_t length) {
+        if (length_ + length > max_characters) end_passage();
     }
     void append(std::string_view text, std::size_t length) {
         passage_ += text;
@@ -58,9 +58,9 @@ class Splitter {
     }
     void end_passage() {
         if (const std::string_view text = base::trim(passage_); !text.empty()) passages_.emplace_back(text);
-        start_with({});
+        reset({});
     }
-    void start_with(std::string text) {
+    void reset(std::string text) {
         passage_ = std::move(text);
         length_ = base::count_characters(passage_);
     }
@@ -75,7 +75,7 @@ class Splitter {
 std::vector<std::string> split_into_passages(std::string_view text) {
     Splitter splitter;
     for (const std::string_view line : base::split(text, '\n')) {
-        if (const std::string clean = base::collapse(line); !clean.empty()) splitter.add_line(clean);
+        if (const std::string clean = base::collapse_spaces(line); !clean.empty()) splitter.add_line(clean);
     }
     return splitter.finish();
 }

@@ -5,7 +5,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "base/utf16.h"
 #include "mail/session.h"
@@ -17,8 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 using Ids = std::vector<std::uint32_t>;
 
-constexpr std::size_t most_found = 30;
-constexpr std::size_t looked_through = 300;
+constexpr std::size_t max_results = 30;
+constexpr std::size_t max_scanned = 300;
 
 template <class Work>
 auto with_inbox(const Mailbox& mailbox, Work&& work) {
@@ -34,10 +34,10 @@ auto with_inbox(const Mailbox& mailbox, Work&& work) {
     }
 }
 
-std::vector<Listed> list(Session& session, Ids ids, std::size_t most) {
-    ids.resize(std::min(ids.size(), most));
-    std::vector<Listed> listed;
-    for (const Source& source : session.fetch(ids, Session::Extent::header))
+std::vector<InboxEntry> list(Session& session, Ids ids, std::size_t max_count) {
+    ids.resize(std::min(ids.size(), max_count));
+    std::vector<InboxEntry> listed;
+    for (const RawMessage& source : session.fetch(ids, Session::Extent::header))
         listed.push_back({source.id, module().read(source.bytes)});
     return listed;
 }
@@ -45,25 +45,25 @@ std::vector<Listed> list(Session& session, Ids ids, std::size_t most) {
 using Texts = std::vector<std::string_view>;
 
 // Returns the whole phrase, then its single words, since users seldom remember a phrase.
-std::vector<Texts> ways_to_look_for(std::string_view words) {
+std::vector<Texts> search_variants(std::string_view words) {
     Texts single = base::split(words, ' ');
     std::erase(single, "");
     if (single.size() < 2) return {{words}};
     return {{words}, std::move(single)};
 }
 
-std::vector<Listed> find_on_server(Session& session, const Texts& texts) {
+std::vector<InboxEntry> find_on_server(Session& session, const Texts& texts) {
     const std::string key = fmt::format("TEXT \"{}\"", fmt::join(texts, "\" TEXT \""));
-    return list(session, session.search(key, "Search failed"), most_found);
+    return list(session, session.search(key, "Search failed"), max_results);
 }
 
-std::vector<Listed> find_among(std::vector<Listed> messages, const Texts& texts) {
-    std::erase_if(messages, [&](const Listed& listed) {
+std::vector<InboxEntry> filter_messages(std::vector<InboxEntry> messages, const Texts& texts) {
+    std::erase_if(messages, [&](const InboxEntry& listed) {
         const std::string line = base::lower(describe(listed));
         return !std::ranges::all_of(
             texts, [&](std::string_view text) { return line.find(base::lower(text)) != line.npos; });
     });
-    messages.resize(std::min(messages.size(), most_found));
+    messages.resize(std::min(messages.size(), max_results));
     return messages;
 }
 
@@ -72,7 +72,7 @@ bool is_ascii(std::string_view text) {
 }
 
 // Decodes a folder's name. Servers write letters other than ASCII as in "Entw&APw-rfe" (RFC 3501, 5.1.3).
-std::string as_people_read(std::string_view folder) {
+std::string decode_folder_name(std::string_view folder) {
     std::string name;
     while (true) {
         const std::size_t start = folder.find('&');
@@ -81,7 +81,7 @@ std::string as_people_read(std::string_view folder) {
         const std::string_view written = folder.substr(start, end + 1 - start);
         std::string code = base::replace_all(std::string{written.substr(1, written.size() - 2)}, ",", "/");
         code.resize((code.size() + 3) / 4 * 4, '=');
-        const std::string letters = base::from_utf16(base::read_base64(code).value_or(""), true);
+        const std::string letters = base::from_utf16(base::decode_base64(code).value_or(""), true);
         name.append(folder.substr(0, start))
             .append(written == "&-"   ? "&"
                     : letters.empty() ? written
@@ -92,15 +92,15 @@ std::string as_people_read(std::string_view folder) {
 
 // Returns the folder for drafts. Many servers don't mark it, so it is also recognized by its name in English,
 // Czech, German, Spanish, French, Italian, Dutch, Polish and Portuguese.
-const Folder& drafts_among(const std::vector<Folder>& folders) {
+const Folder& find_drafts_folder(const std::vector<Folder>& folders) {
     static constexpr std::string_view names[] = {"draft", "koncept",   "entwürfe", "borrador", "brouillon",
                                                  "bozze", "concepten", "szkic",    "robocze",  "rascunho"};
     auto found = std::ranges::find_if(folders, &Folder::has_drafts);
     if (found == folders.end())
         found = std::ranges::find_if(folders, [](const Folder& folder) {
-            const std::string own = base::lower(as_people_read(folder.name));
+            const std::string decoded_name = base::lower(decode_folder_name(folder.name));
             return std::ranges::any_of(
-                names, [&](std::string_view name) { return own.find(name) != std::string::npos; });
+                names, [&](std::string_view name) { return decoded_name.find(name) != std::string::npos; });
         });
     if (found == folders.end()) throw Failure{"This mailbox has no Drafts folder"};
     return *found;
@@ -108,19 +108,21 @@ const Folder& drafts_among(const std::vector<Folder>& folders) {
 
 }  // namespace
 
-std::vector<Listed> newest_messages(const Mailbox& mailbox, std::size_t most, bool only_unread) {
+std::vector<InboxEntry> newest_messages(const Mailbox& mailbox, std::size_t max_count, bool only_unread) {
     return with_inbox(mailbox, [&](Session& session) {
-        return list(session, session.search(only_unread ? "UNSEEN" : "ALL", "Cannot read the inbox"), most);
+        return list(session, session.search(only_unread ? "UNSEEN" : "ALL", "Cannot read the inbox"),
+                    max_count);
     });
 }
 
-Found find_messages(const Mailbox& mailbox, const std::string& words) {
+SearchResults find_messages(const Mailbox& mailbox, const std::string& words) {
     return with_inbox(mailbox, [&](Session& session) {
-        Found found{.in_all = is_ascii(words)};
-        std::vector<Listed> newest;
-        if (!found.in_all) newest = list(session, session.search("ALL", "Search failed"), looked_through);
-        for (const Texts& texts : ways_to_look_for(words)) {
-            found.messages = found.in_all ? find_on_server(session, texts) : find_among(newest, texts);
+        SearchResults found{.is_full_text = is_ascii(words)};
+        std::vector<InboxEntry> newest;
+        if (!found.is_full_text) newest = list(session, session.search("ALL", "Search failed"), max_scanned);
+        for (const Texts& texts : search_variants(words)) {
+            found.messages =
+                found.is_full_text ? find_on_server(session, texts) : filter_messages(newest, texts);
             if (!found.messages.empty()) break;
         }
         return found;
@@ -138,9 +140,9 @@ std::optional<std::string> read_source(const Mailbox& mailbox, std::uint32_t id)
 std::string add_to_drafts(const Mailbox& mailbox, std::string_view message) {
     return with_inbox(mailbox, [&](Session& session) {
         const std::vector<Folder> folders = session.folders();
-        const Folder& drafts = drafts_among(folders);
+        const Folder& drafts = find_drafts_folder(folders);
         session.append(drafts.name, message);
-        return as_people_read(drafts.name);
+        return decode_folder_name(drafts.name);
     });
 }
 
@@ -152,11 +154,11 @@ std::string describe_mailbox(const Mailbox& mailbox) {
     });
 }
 
-std::string describe(const Listed& listed) {
+std::string describe(const InboxEntry& listed) {
     if (!listed.message) return fmt::format("- {}: (unreadable message)", listed.id);
     const Message& message = *listed.message;
-    return base::on_one_line(fmt::format("- {}: {} · {} · {}", listed.id, message.date, message.sender,
-                                         message.subject.value_or("(no subject)")));
+    return base::to_single_line(fmt::format("- {}: {} · {} · {}", listed.id, message.date, message.sender,
+                                            message.subject.value_or("(no subject)")));
 }
 
 }  // namespace mail

@@ -8,14 +8,15 @@ namespace mail {
 namespace {
 
 // Returns the port, given as a number or a string. Anything else results in the usual port.
-std::uint16_t read_port(const Json& credentials, const char* key, std::uint16_t usual) {
-    const Json& given = base::member(credentials, key);
-    if (given.is_number_integer()) {
-        const auto number = given.get<std::int64_t>();
-        return number >= 0 && number <= 65'535 ? static_cast<std::uint16_t>(number) : usual;
+std::uint16_t read_port(const Json& credentials, const char* key, std::uint16_t default_port) {
+    const Json& value = base::member(credentials, key);
+    if (value.is_number_integer()) {
+        const auto number = value.get<std::int64_t>();
+        return number >= 0 && number <= 65'535 ? static_cast<std::uint16_t>(number) : default_port;
     }
-    if (!given.is_string()) return usual;
-    return base::read_number<std::uint16_t>(base::trim(given.get_ref<const std::string&>())).value_or(usual);
+    if (!value.is_string()) return default_port;
+    return base::parse_number<std::uint16_t>(base::trim(value.get_ref<const std::string&>()))
+        .value_or(default_port);
 }
 
 }  // namespace

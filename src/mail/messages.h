@@ -19,7 +19,7 @@ struct Message {
 };
 
 // An outgoing message. The server gets the addresses without names.
-struct Letter {
+struct OutgoingMessage {
     std::string bytes;  // the whole message
     std::string from;
     std::string to;
@@ -39,8 +39,8 @@ struct Functions {
     bool (*is_address)(std::string_view text);
 
     // Both addresses must have passed is_address().
-    Letter (*write)(std::string_view from, std::string_view to, std::string_view subject,
-                    std::string_view text);
+    OutgoingMessage (*write)(std::string_view from, std::string_view to, std::string_view subject,
+                             std::string_view text);
 
     // Returns what follows the header of a message with files: "Content-Type: multipart/mixed …" and all its
     // parts.
@@ -51,7 +51,7 @@ inline constexpr const char* functions_symbol = "tavrel_mail";
 const Functions& module();
 
 // Returns a message of plain text. Fails with a message that tells which address is invalid.
-Letter write_letter(std::string_view from, std::string_view to, std::string_view subject,
-                    std::string_view text);
+OutgoingMessage write_message(std::string_view from, std::string_view to, std::string_view subject,
+                              std::string_view text);
 
 }  // namespace mail

@@ -12,10 +12,10 @@ namespace mail {
 inline constexpr const char* may_have_arrived = "may-have-arrived";
 
 // Sends a message of plain text through the mailbox's server, always over TLS. Returns "mail:" with the
-// server's reply. `patience` is the timeout for each reply. Once the server has accepted the message, no
+// server's reply. `timeout` applies to each reply. Once the server has accepted the message, no
 // error counts as a failure.
 std::string send(const Mailbox& mailbox, const std::string& to, const std::string& subject,
-                 const std::string& text, std::chrono::seconds patience = std::chrono::seconds{30},
+                 const std::string& text, std::chrono::seconds timeout = std::chrono::seconds{30},
                  const std::stop_token& stop = {});
 
 }  // namespace mail

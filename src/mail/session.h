@@ -10,7 +10,7 @@
 
 namespace mail {
 
-struct Source {
+struct RawMessage {
     std::uint32_t id = 0;
     std::string bytes;  // raw message, or only its header
 };
@@ -32,7 +32,7 @@ class Session {
     std::vector<std::uint32_t> search(const std::string& key, const char* failure);
 
     enum class Extent { header, whole };
-    std::vector<Source> fetch(const std::vector<std::uint32_t>& ids, Extent extent);  // newest first
+    std::vector<RawMessage> fetch(const std::vector<std::uint32_t>& ids, Extent extent);  // newest first
 
     std::vector<Folder> folders();
     void append(const std::string& folder, std::string_view message);
@@ -40,20 +40,20 @@ class Session {
     void sign_out() noexcept;  // ignores errors
 
   private:
-    using Answer = std::vector<std::string>;
+    using Response = std::vector<std::string>;
 
-    std::string begin(const std::string& command);  // returns its tag
-    void finish(const std::string& tag, const std::function<void(Answer)>& take);
-    void run(
-        const std::string& command, const std::function<void(Answer)>& take = [](auto) {});
-    Answer next_answer();
-    std::string take_line();
-    std::string take_bytes(std::size_t size);
+    std::string send_command(const std::string& command);  // returns its tag
+    void receive_responses(const std::string& tag, const std::function<void(Response)>& on_response);
+    void run_command(
+        const std::string& command, const std::function<void(Response)>& on_response = [](auto) {});
+    Response read_response();
+    std::string read_line();
+    std::string read_bytes(std::size_t size);
     void receive(std::string& to);
 
     net::SecureStream stream_;
     std::string received_;
-    std::size_t room_ = 0;  // bytes that the answer to the current command may still have
+    std::size_t bytes_left_ = 0;  // bytes that the answer to the current command may still have
     int commands_ = 0;
 };
 

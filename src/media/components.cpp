@@ -19,11 +19,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::chrono::seconds longest_download{600};
-constexpr int most_redirects = 5;  // release hosts redirect to their download servers
-constexpr std::uint64_t largest_file = 160 << 20;
-constexpr std::uint64_t largest_release = 600 << 20;  // unpacked
-constexpr std::size_t most_members = 1500;
+constexpr std::chrono::seconds download_timeout{600};
+constexpr int max_redirects = 5;  // release hosts redirect to their download servers
+constexpr std::uint64_t max_file_bytes = 160 << 20;
+constexpr std::uint64_t max_release_bytes = 600 << 20;  // unpacked
+constexpr std::size_t max_members = 1500;
 constexpr const char* use_lock = "use.lock";
 constexpr std::string_view download_prefix = "download-";
 constexpr std::string_view previous_prefix = "previous-";
@@ -38,7 +38,7 @@ bool is_pinned(const Component& component) {
 }
 
 std::string digest_of(int file) {
-    return base::or_say("Cannot verify media engine", [&] { return ciphers::module().sha256(file); });
+    return base::or_fail("Cannot verify media engine", [&] { return ciphers::module().sha256(file); });
 }
 
 fs::path verify(const fs::path& folder, const Component& component) {
@@ -54,53 +54,54 @@ fs::path verify(const fs::path& folder, const Component& component) {
 }
 
 // Cleans up after an installation that was killed. Requires both locks that install() takes.
-void settle_leftovers(const fs::path& folder) {
+void recover_interrupted_installation(const fs::path& folder) {
     for (const fs::path& entry : base::entries_of(folder.parent_path())) {
         const std::string name = entry.filename();
         const bool is_previous = name.starts_with(previous_prefix);
         // Restores the previous installation unless a new one is in place, which rename() doesn't replace.
         if (is_previous) std::rename((entry / folder.filename()).c_str(), folder.c_str());
-        if (is_previous || name.starts_with(download_prefix) || name.ends_with(base::removed_ending))
-            base::remove_whole(entry);
+        if (is_previous || name.starts_with(download_prefix) || name.ends_with(base::removed_extension))
+            base::remove_recursively(entry);
     }
 }
 
 void download(const Component& component, int archive, const std::stop_token& stop) {
     const auto save = [&](std::string_view piece) {
-        base::or_say("Cannot save media download", [&] { base::write_all(archive, piece); });
+        base::or_fail("Cannot save media download", [&] { base::write_all(archive, piece); });
         return true;
     };
     try {
-        const net::Response answer = net::send({.url = component.address,
-                                                .time = longest_download,
-                                                .most_bytes = component.size,
-                                                .redirects = most_redirects,
-                                                .stop = stop,
-                                                .on_data = save});
-        if (!answer.is_success()) throw Failure{"Media download failed"};
+        const net::Response response = net::send({.url = component.url,
+                                                  .timeout = download_timeout,
+                                                  .max_bytes = component.size,
+                                                  .redirects = max_redirects,
+                                                  .stop = stop,
+                                                  .on_data = save});
+        if (!response.is_success()) throw Failure{"Media download failed"};
     } catch (const net::HttpFailure& failure) {
         if (failure.reason == net::HttpFailure::too_large)
             throw Failure{"Media archive size does not match this release"};
-        throw Failure{failure.has_begun ? "Media download interrupted" : "Media download unavailable"};
+        throw Failure{failure.response_started ? "Media download interrupted" : "Media download unavailable"};
     }
     if (digest_of(archive) != component.sha256) throw Failure{"Media download failed integrity verification"};
 }
 
 void unpack(int archive, const Component& component, const fs::path& folder, const std::stop_token& stop) {
-    base::or_say("Cannot unpack media engine", [&] { base::make_private_folder(folder); });
+    base::or_fail("Cannot unpack media engine", [&] { base::make_private_folder(folder); });
     const archives::Functions& zip = archives::module();
-    const auto members = base::or_say("Media archive invalid", [&] { return zip.list(archive); });
-    if (members.size() > most_members) throw Failure{"Media archive has too many entries"};
+    const auto members = base::or_fail("Media archive invalid", [&] { return zip.list(archive); });
+    if (members.size() > max_members) throw Failure{"Media archive has too many entries"};
     std::uint64_t unpacked = 0;
     for (const Component::File& file : component.files) {
-        const auto member = std::ranges::find(members, file.path, &archives::Listed::name);
+        const auto member = std::ranges::find(members, file.path, &archives::MemberInfo::name);
         if (member == members.end()) throw Failure{"Media archive invalid"};
-        unpacked += std::min(member->size, largest_release + 1);
-        if (member->size > largest_file || unpacked > largest_release)
+        unpacked += std::min(member->size, max_release_bytes + 1);
+        if (member->size > max_file_bytes || unpacked > max_release_bytes)
             throw Failure{"Media archive exceeds its extraction limit"};
         const fs::path path = folder / file.path;
-        base::or_say("Cannot create media directory", [&] { base::make_private_folder(path.parent_path()); });
-        const std::uint64_t size = base::or_say("Cannot unpack media file", [&] {
+        base::or_fail("Cannot create media directory",
+                      [&] { base::make_private_folder(path.parent_path()); });
+        const std::uint64_t size = base::or_fail("Cannot unpack media file", [&] {
             const base::Descriptor to{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700)};
             return zip.unpack(archive, static_cast<std::size_t>(member - members.begin()), to.get(),
                               member->size, stop);
@@ -115,29 +116,29 @@ void write_receipt(const Component& component, const fs::path& folder) {
     for (const auto& [path, sha256] : component.files)
         files.push_back({{"path", path}, {"sha256", sha256}});
     const Json receipt{
-        {"archiveSha256", component.sha256}, {"files", std::move(files)}, {"source", component.address}};
-    base::or_say("Cannot save media receipt",
-                 [&] { base::write_file(folder / "receipt.json", base::write_json(receipt)); });
+        {"archiveSha256", component.sha256}, {"files", std::move(files)}, {"source", component.url}};
+    base::or_fail("Cannot save media receipt",
+                  [&] { base::write_file(folder / "receipt.json", base::serialize_json(receipt)); });
 }
 
 // Replaces the installation. Deletes the old one only when the new one is in its place.
-void put_in_place(const fs::path& unpacked, const fs::path& folder) {
-    std::string aside = folder.parent_path() / (std::string{previous_prefix} + "XXXXXX");
-    if (!::mkdtemp(aside.data())) throw Failure{"Cannot prepare media repair"};
-    const fs::path previous = fs::path{aside} / folder.filename();
+void replace_installation(const fs::path& unpacked, const fs::path& folder) {
+    std::string backup_folder = folder.parent_path() / (std::string{previous_prefix} + "XXXXXX");
+    if (!::mkdtemp(backup_folder.data())) throw Failure{"Cannot prepare media repair"};
+    const fs::path previous = fs::path{backup_folder} / folder.filename();
     std::error_code error;
-    const bool was_there = fs::exists(fs::symlink_status(folder, error));
-    if (was_there && std::rename(folder.c_str(), previous.c_str()) != 0) {
-        base::remove_whole(aside);
+    const bool had_previous = fs::exists(fs::symlink_status(folder, error));
+    if (had_previous && std::rename(folder.c_str(), previous.c_str()) != 0) {
+        base::remove_recursively(backup_folder);
         throw Failure{"Finish running media jobs before repairing the video engine"};
     }
     if (std::rename(unpacked.c_str(), folder.c_str()) != 0) {
-        if (was_there && std::rename(previous.c_str(), folder.c_str()) != 0)
-            throw Failure{"Media repair failed. Previous installation is preserved at " + aside};
-        base::remove_whole(aside);
+        if (had_previous && std::rename(previous.c_str(), folder.c_str()) != 0)
+            throw Failure{"Media repair failed. Previous installation is preserved at " + backup_folder};
+        base::remove_recursively(backup_folder);
         throw Failure{"Cannot finish media installation"};
     }
-    base::remove_whole(aside);
+    base::remove_recursively(backup_folder);
 }
 
 }  // namespace
@@ -150,42 +151,44 @@ fs::path find_installed(const fs::path& profile, const Component& component) {
     return verify(folder, component);
 }
 
-platform::FileLock hold_installed(const fs::path& profile, const Component& component) {
-    const fs::path lock = (profile / component.folder).parent_path() / use_lock;
-    auto held = base::or_say("Media engine unavailable",
-                             [&] { return platform::FileLock::try_take(lock, platform::FileLock::shared); });
-    if (!held) throw Failure{"Media engine needs repair"};
-    return std::move(*held);
+platform::FileLock lock_installed(const fs::path& profile, const Component& component) {
+    const fs::path lock_file = (profile / component.folder).parent_path() / use_lock;
+    auto lock = base::or_fail("Media engine unavailable", [&] {
+        return platform::FileLock::try_acquire(lock_file, platform::FileLock::shared);
+    });
+    if (!lock) throw Failure{"Media engine needs repair"};
+    return std::move(*lock);
 }
 
 fs::path install(const fs::path& profile, const Component& component, const std::stop_token& stop) {
     if (!is_pinned(component)) throw Failure{"Media download unavailable"};
     const fs::path folder = profile / component.folder;
-    const fs::path room = folder.parent_path();
-    const auto alone = base::or_say("Cannot prepare media engine", [&] {
-        base::make_private_folder(room);
-        return platform::FileLock::take(room / "install.lock");
+    const fs::path parent_folder = folder.parent_path();
+    const auto install_lock = base::or_fail("Cannot prepare media engine", [&] {
+        base::make_private_folder(parent_folder);
+        return platform::FileLock::acquire(parent_folder / "install.lock");
     });
-    const auto known = [&]() -> std::optional<fs::path> {
+    const auto find_valid_program = [&]() -> std::optional<fs::path> {
         try {
             return find_installed(profile, component);
         } catch (const Failure&) {
             return std::nullopt;  // missing or damaged: download it again
         }
     };
-    if (const auto program = known()) return *program;
-    const auto unused = base::or_say("Cannot prepare media engine",
-                                     [&] { return platform::FileLock::try_take(room / use_lock); });
-    if (!unused) throw Failure{"Finish running media jobs before repairing the video engine"};
-    settle_leftovers(folder);
-    if (const auto program = known()) return *program;
+    if (const auto program = find_valid_program()) return *program;
+    const auto exclusive_lock = base::or_fail("Cannot prepare media engine", [&] {
+        return platform::FileLock::try_acquire(parent_folder / use_lock);
+    });
+    if (!exclusive_lock) throw Failure{"Finish running media jobs before repairing the video engine"};
+    recover_interrupted_installation(folder);
+    if (const auto program = find_valid_program()) return *program;
 
     struct Staging {
         fs::path path;
-        ~Staging() { base::remove_whole(path); }
-    } const staging{room / (std::string{download_prefix} + base::new_uuid())};
+        ~Staging() { base::remove_recursively(path); }
+    } const staging{parent_folder / (std::string{download_prefix} + base::new_uuid())};
     const fs::path unpacked = staging.path / "unpacked";
-    base::or_say("Cannot prepare media download", [&] { base::make_private_folder(staging.path); });
+    base::or_fail("Cannot prepare media download", [&] { base::make_private_folder(staging.path); });
     const base::Descriptor archive{
         ::open((staging.path / "archive.zip").c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     if (!archive) throw Failure{"Cannot save media download"};
@@ -194,7 +197,7 @@ fs::path install(const fs::path& profile, const Component& component, const std:
     verify(unpacked, component);
 
     write_receipt(component, unpacked);
-    put_in_place(unpacked, folder);
+    replace_installation(unpacked, folder);
     return folder / component.files.front().path;
 }
 

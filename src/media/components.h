@@ -17,8 +17,8 @@ struct Component {
         std::string path;  // in the archive, and in the component's folder
         std::string sha256;
     };
-    std::string folder;   // within the profile, one per release: "media-engine/NAME-VERSION"
-    std::string address;  // URL of a ZIP archive
+    std::string folder;  // within the profile, one per release: "media-engine/NAME-VERSION"
+    std::string url;     // URL of a ZIP archive
     std::uint64_t size = 0;
     std::string sha256;
     std::vector<File> files;  // the program first; other files in the archive are not unpacked
@@ -31,7 +31,7 @@ struct Component {
 std::filesystem::path find_installed(const std::filesystem::path& profile, const Component& component);
 
 // Takes a shared lock that keeps install() from replacing the component. Hold it while the program runs.
-platform::FileLock hold_installed(const std::filesystem::path& profile, const Component& component);
+platform::FileLock lock_installed(const std::filesystem::path& profile, const Component& component);
 
 // Returns the path of the component's program, after downloading it if it is missing or damaged. Concurrent
 // callers wait for the first one and use its result.

@@ -19,20 +19,20 @@ fs::path find_engine(const fs::path& profile, const Component* release) {
     return *found;
 }
 
-Engine hold_engine(const fs::path& profile, const Component* release) {
+Engine lock_engine(const fs::path& profile, const Component* release) {
     Engine engine{find_engine(profile, release), std::nullopt};
-    if (release) engine.held = hold_installed(profile, *release);
+    if (release) engine.lock = lock_installed(profile, *release);
     return engine;
 }
 
 Json engine_status(const fs::path& profile, const Component* release) {
     const bool is_confined = base::flag(programs::isolation_status(profile), "available");
-    const bool is_there =
+    const bool is_present =
         release ? fs::exists(profile / release->folder) : platform::find_program("ffmpeg").has_value();
-    const Component fetched = release ? *release : Component{};
-    return {{"downloadBytes", fetched.size}, {"installed", is_there && is_confined},
-            {"license", fetched.license},    {"sandboxAvailable", is_confined},
-            {"source", fetched.source},      {"version", fetched.version}};
+    const Component component = release ? *release : Component{};
+    return {{"downloadBytes", component.size}, {"installed", is_present && is_confined},
+            {"license", component.license},    {"sandboxAvailable", is_confined},
+            {"source", component.source},      {"version", component.version}};
 }
 
 Json install_engine(const fs::path& profile, const Component* release) {

@@ -19,9 +19,9 @@ std::filesystem::path find_engine(const std::filesystem::path& profile,
 // The engine's program, for work that runs it several times. It can't be replaced while this object exists.
 struct Engine {
     std::filesystem::path program;
-    std::optional<platform::FileLock> held;
+    std::optional<platform::FileLock> lock;
 };
-Engine hold_engine(const std::filesystem::path& profile, const Component* release = engine_release());
+Engine lock_engine(const std::filesystem::path& profile, const Component* release = engine_release());
 
 // Returns {installed, sandboxAvailable, downloadBytes, license, source, version}. `installed` is false if the
 // engine can't be confined. The last four are 0 or empty without a release. Checks only whether the engine

@@ -22,34 +22,34 @@ using store::Connection;
 struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
 };
-using Places = std::vector<std::uint32_t>;
+using PassageNumbers = std::vector<std::uint32_t>;
 template <class Value>
-using ByText = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
-using Words = ByText<Places>;
+using StringMap = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
+using Words = StringMap<PassageNumbers>;
 
 // Row of the table `attachments` with its sealed payload.
-struct Sealed {
+struct SealedRow {
     std::int64_t row;
     std::string payload;
 };
 
-struct Read {
+struct IndexedDocument {
     Json summary;  // null if the row is not a document
     Words words;   // each with the passages that contain it, counted from 0
 };
 
-Read read_document(const std::string& payload) {
+IndexedDocument read_document(const std::string& payload) {
     constexpr const char* passages = "passages";
-    constexpr std::string_view left_out[] = {passages};
+    constexpr std::string_view omitted[] = {passages};
     const store::QuickRecord record{payload};
     if (record.text("kind") != "document") return {};
     const std::vector<std::string_view> texts = record.texts(passages);
-    Read document{summarize_document(record.without(left_out), texts.size()), {}};
-    for (std::uint32_t place = 0; place < texts.size(); ++place) {
-        for_each_word(texts[place], [&](std::string_view word) {
+    IndexedDocument document{summarize_document(record.without(omitted), texts.size()), {}};
+    for (std::uint32_t position = 0; position < texts.size(); ++position) {
+        for_each_word(texts[position], [&](std::string_view word) {
             auto found = document.words.find(word);
-            if (found == document.words.end()) found = document.words.emplace(word, Places{}).first;
-            if (found->second.empty() || found->second.back() != place) found->second.push_back(place);
+            if (found == document.words.end()) found = document.words.emplace(word, PassageNumbers{}).first;
+            if (found->second.empty() || found->second.back() != position) found->second.push_back(position);
         });
     }
     return document;
@@ -57,7 +57,7 @@ Read read_document(const std::string& payload) {
 
 // Like read_document(), but returns an empty result if the row can't be opened, so that the other documents
 // are still indexed.
-Read read(const std::string& payload) {
+IndexedDocument read(const std::string& payload) {
     try {
         return read_document(payload);
     } catch (const Failure&) {
@@ -70,31 +70,31 @@ struct Document {
     std::uint32_t count = 0;
     Json summary;
 
-    bool serves(std::string_view project) const {
-        return base::is_text(summary, "scope", "shared") || base::text(summary, "projectId") == project;
+    bool is_available_in(std::string_view project) const {
+        return base::text_equals(summary, "scope", "shared") || base::text(summary, "projectId") == project;
     }
 };
 
 struct Match {
     double score;
     std::int64_t row;
-    std::uint32_t place;  // passage's position in the document, from 0
+    std::uint32_t position;  // passage's position in the document, from 0
     bool is_before(const Match& other) const {
-        return std::tie(other.score, row, place) < std::tie(score, other.row, other.place);
+        return std::tie(other.score, row, position) < std::tie(score, other.row, other.position);
     }
 };
 
 class Index {
   public:
-    // Marks rows written since the last call as unread, and forgets deleted ones.
-    void look(Connection& db) {
+    // Marks rows written since the last call as unread, and removes deleted ones.
+    void find_changed_rows(Connection& db) {
         const std::uint64_t version = db.version("attachments");
         if (version == version_) return;
         const auto changed = version_ ? db.rows_written_since("attachments", version_) : std::nullopt;
         version_ = version;
         if (changed) {
             for (const std::int64_t row : *changed)
-                look_at(db, row);
+                check_row(db, row);
             return;
         }
         std::vector<std::int64_t> rows;
@@ -104,21 +104,21 @@ class Index {
         while (present.next())
             rows.push_back(present.integer(0));
         std::ranges::sort(rows);
-        const auto twice = std::ranges::unique(rows);
-        rows.erase(twice.begin(), twice.end());
+        const auto duplicates = std::ranges::unique(rows);
+        rows.erase(duplicates.begin(), duplicates.end());
         for (const std::int64_t row : rows)
-            look_at(db, row);
+            check_row(db, row);
     }
 
     // Returns the next unread row, nullopt if there is none.
-    std::optional<Sealed> next(Connection& db) {
-        std::vector<Sealed> rows = next(db, 1);
+    std::optional<SealedRow> next(Connection& db) {
+        std::vector<SealedRow> rows = next(db, 1);
         return rows.empty() ? std::nullopt : std::optional{std::move(rows.front())};
     }
 
     // Adds a document to the index, unless another thread has already done so or the row has changed since it
     // was read.
-    void keep(const Sealed& sealed, Read read) {
+    void add(const SealedRow& sealed, IndexedDocument read) {
         const auto unread = unread_.find(sealed.row);
         if (unread == unread_.end() || unread->second != store::payload_digest(sealed.payload)) return;
         Row& known = rows_[sealed.row];
@@ -128,26 +128,26 @@ class Index {
         const auto count = base::integer(read.summary, "passages");
         known.document = Document{passages_, static_cast<std::uint32_t>(count), std::move(read.summary)};
         lengths_.resize(passages_ + known.document->count);
-        for (auto& [word, places] : read.words) {
+        for (auto& [word, positions] : read.words) {
             const auto [all, is_new] = words_.try_emplace(word);
-            if (is_new) forms_[beginning_of(word)].push_back(&all->second);
-            for (const std::uint32_t place : places) {
-                all->second.push_back(passages_ + place);
-                ++lengths_[passages_ + place];
+            if (is_new) forms_[word_stem(word)].push_back(&all->second);
+            for (const std::uint32_t position : positions) {
+                all->second.push_back(passages_ + position);
+                ++lengths_[passages_ + position];
             }
         }
         passages_ += known.document->count;
     }
 
     void read_all(Connection& db) {
-        look(db);
-        constexpr std::size_t most_bytes = 32 << 20;
+        find_changed_rows(db);
+        constexpr std::size_t max_bytes = 32 << 20;
         while (!unread_.empty()) {
-            const std::vector<Sealed> rows = next(db, most_bytes);
-            std::vector<Read> all(rows.size());
+            const std::vector<SealedRow> rows = next(db, max_bytes);
+            std::vector<IndexedDocument> all(rows.size());
             base::in_parallel(rows.size(), [&](std::size_t i) { all[i] = read(rows[i].payload); });
             for (std::size_t i = 0; i < rows.size(); ++i)
-                keep(rows[i], std::move(all[i]));
+                add(rows[i], std::move(all[i]));
         }
     }
 
@@ -160,18 +160,18 @@ class Index {
     }
 
     std::vector<Match> find(std::string_view project, const std::vector<std::string_view>& words,
-                            std::size_t most, Better better) const {
+                            std::size_t max_matches, Ranking ranking) const {
         const std::vector<double> scores =
-            better == Better::more_words ? count_words(words) : weigh_words(project, words);
+            ranking == Ranking::more_words ? count_words(words) : score_passages(project, words);
         std::vector<Match> matches;
         for (const auto& [row, known] : rows_) {
-            if (!known.document || !known.document->serves(project)) continue;
-            for (std::uint32_t place = 0; place < known.document->count; ++place) {
-                if (const double score = scores[known.document->first + place]; score > 0)
-                    matches.push_back({score, row, place});
+            if (!known.document || !known.document->is_available_in(project)) continue;
+            for (std::uint32_t position = 0; position < known.document->count; ++position) {
+                if (const double score = scores[known.document->first + position]; score > 0)
+                    matches.push_back({score, row, position});
             }
         }
-        const auto end = matches.begin() + static_cast<std::ptrdiff_t>(std::min(most, matches.size()));
+        const auto end = matches.begin() + static_cast<std::ptrdiff_t>(std::min(max_matches, matches.size()));
         std::partial_sort(matches.begin(), end, matches.end(),
                           [](const Match& left, const Match& right) { return left.is_before(right); });
         matches.erase(end, matches.end());
@@ -198,51 +198,51 @@ class Index {
 
     // Scores the passages by BM25 with its usual constants: matches count more for rare words and in short
     // passages. How often a passage contains a word isn't stored; it matters little in texts this short.
-    std::vector<double> weigh_words(std::string_view project,
-                                    const std::vector<std::string_view>& words) const {
-        std::vector<bool> serves(passages_);
+    std::vector<double> score_passages(std::string_view project,
+                                       const std::vector<std::string_view>& words) const {
+        std::vector<bool> is_searched(passages_);
         double all = 0;
         double length = 0;
         for (const auto& [row, known] : rows_) {
-            if (!known.document || !known.document->serves(project)) continue;
+            if (!known.document || !known.document->is_available_in(project)) continue;
             const auto first = lengths_.begin() + known.document->first;
             length += std::accumulate(first, first + known.document->count, 0.0);
             all += known.document->count;
-            std::fill_n(serves.begin() + known.document->first, known.document->count, true);
+            std::fill_n(is_searched.begin() + known.document->first, known.document->count, true);
         }
-        std::set<std::string> beginnings;
+        std::set<std::string> stems;
         for (const std::string_view word : words)
-            beginnings.insert(beginning_of(word));
+            stems.insert(word_stem(word));
         std::vector<double> scores(passages_);
-        for (const std::string& beginning : beginnings) {
-            const Places having = passages_with(beginning, serves);
-            const auto count = static_cast<double>(having.size());
+        for (const std::string& stem : stems) {
+            const PassageNumbers matching = passages_with(stem, is_searched);
+            const auto count = static_cast<double>(matching.size());
             const double weight = std::log(1 + (all - count + 0.5) / (count + 0.5));
-            for (const std::uint32_t passage : having)
+            for (const std::uint32_t passage : matching)
                 scores[passage] += weight * 2.2 / (1.3 + 0.9 * lengths_[passage] * all / length);
         }
         return scores;
     }
 
-    Places passages_with(const std::string& beginning, const std::vector<bool>& serves) const {
-        Places having;
-        const auto forms = forms_.find(beginning);
-        if (forms == forms_.end()) return having;
-        for (const Places* const places : forms->second) {
-            std::ranges::copy_if(*places, std::back_inserter(having),
-                                 [&](std::uint32_t passage) { return serves[passage]; });
+    PassageNumbers passages_with(const std::string& stem, const std::vector<bool>& is_searched) const {
+        PassageNumbers matching;
+        const auto forms = forms_.find(stem);
+        if (forms == forms_.end()) return matching;
+        for (const PassageNumbers* const passages : forms->second) {
+            std::ranges::copy_if(*passages, std::back_inserter(matching),
+                                 [&](std::uint32_t passage) { return is_searched[passage]; });
         }
-        std::ranges::sort(having);
-        const auto twice = std::ranges::unique(having);
-        having.erase(twice.begin(), twice.end());
-        return having;
+        std::ranges::sort(matching);
+        const auto duplicates = std::ranges::unique(matching);
+        matching.erase(duplicates.begin(), duplicates.end());
+        return matching;
     }
 
-    // Returns unread rows until their payloads reach `most_bytes`, but at least one if there are any.
-    std::vector<Sealed> next(Connection& db, std::size_t most_bytes) {
-        std::vector<Sealed> rows;
+    // Returns unread rows until their payloads reach `max_bytes`, but at least one if there are any.
+    std::vector<SealedRow> next(Connection& db, std::size_t max_bytes) {
+        std::vector<SealedRow> rows;
         std::size_t bytes = 0;
-        for (auto unread = unread_.begin(); unread != unread_.end() && bytes < most_bytes;) {
+        for (auto unread = unread_.begin(); unread != unread_.end() && bytes < max_bytes;) {
             store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", unread->first);
             if (!found.next()) {
                 unread = unread_.erase(unread);
@@ -256,41 +256,41 @@ class Index {
         return rows;
     }
 
-    void look_at(Connection& db, std::int64_t row) {
+    void check_row(Connection& db, std::int64_t row) {
         store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", row);
         const bool is_there = found.next();
         const std::uint64_t digest = is_there ? store::payload_digest(found.text(0)) : 0;
         const auto known = rows_.find(row);
         if (is_there && known != rows_.end() && known->second.digest == digest) return;
-        if (known != rows_.end()) forget(known);
+        if (known != rows_.end()) remove(known);
         unread_.erase(row);
         if (is_there) unread_[row] = digest;
     }
 
     // Removes a row. Its passages stay in the word lists until at least half of them, and at least 20,000,
     // are obsolete; then the whole index is rebuilt.
-    void forget(std::map<std::int64_t, Row>::iterator known) {
-        constexpr std::uint32_t worth_it = 20'000;
-        if (known->second.document) forgotten_ += known->second.document->count;
+    void remove(std::map<std::int64_t, Row>::iterator known) {
+        constexpr std::uint32_t min_obsolete_passages = 20'000;
+        if (known->second.document) obsolete_ += known->second.document->count;
         rows_.erase(known);
-        if (forgotten_ < std::max(worth_it, passages_ / 2)) return;
+        if (obsolete_ < std::max(min_obsolete_passages, passages_ / 2)) return;
         for (const auto& [row, kept] : rows_)
             unread_[row] = kept.digest;
         rows_.clear();
         forms_.clear();
         words_.clear();
         lengths_.clear();
-        passages_ = forgotten_ = 0;
+        passages_ = obsolete_ = 0;
     }
 
     std::uint64_t version_ = 0;
     std::map<std::int64_t, Row> rows_;
     std::map<std::int64_t, std::uint64_t> unread_;  // digest of each row's payload
     Words words_;
-    ByText<std::vector<const Places*>> forms_;  // passages of all words with this beginning
-    std::vector<std::uint32_t> lengths_;        // number of different words in each passage
-    std::uint32_t passages_ = 0;   // number of passages of all documents, including forgotten ones
-    std::uint32_t forgotten_ = 0;  // passages of deleted or changed documents
+    StringMap<std::vector<const PassageNumbers*>> forms_;  // passages of all words with this stem
+    std::vector<std::uint32_t> lengths_;                   // number of different words in each passage
+    std::uint32_t passages_ = 0;  // number of passages of all documents, including obsolete ones
+    std::uint32_t obsolete_ = 0;  // passages of deleted or changed documents
 };
 
 }  // namespace
@@ -303,17 +303,17 @@ Json summarize_document(const Json& document, std::size_t passages) {
 }
 
 std::vector<Json> document_summaries(Connection& db) {
-    Index& index = db.derived<Index>();
+    Index& index = db.cached<Index>();
     index.read_all(db);
     return index.summaries();
 }
 
 std::vector<Passage> find_passages(Connection& db, std::string_view project,
-                                   const std::vector<std::string_view>& words, std::size_t most,
-                                   Better better) {
-    Index& index = db.derived<Index>();
+                                   const std::vector<std::string_view>& words, std::size_t max_matches,
+                                   Ranking ranking) {
+    Index& index = db.cached<Index>();
     index.read_all(db);
-    const std::vector<Match> matches = index.find(project, words, most, better);
+    const std::vector<Match> matches = index.find(project, words, max_matches, ranking);
     std::vector<Passage> passages(matches.size());
     for (std::size_t i = 0; i < matches.size(); ++i) {
         if (!passages[i].text.empty()) continue;  // already set, from an earlier match in this document
@@ -324,25 +324,25 @@ std::vector<Passage> find_passages(Connection& db, std::string_view project,
         const Json title = document.value("title");
         for (std::size_t other = i; other < matches.size(); ++other) {
             if (matches[other].row != matches[i].row) continue;
-            const std::uint32_t place = matches[other].place;
+            const std::uint32_t position = matches[other].position;
             passages[other] = {matches[i].row, title.is_string() ? title.get<std::string>() : "Document",
-                               place + 1, std::string{texts[place]}};
+                               position + 1, std::string{texts[position]}};
         }
     }
     return passages;
 }
 
 bool read_next_document(store::Workspace& workspace) {
-    std::optional<Sealed> next;
+    std::optional<SealedRow> next;
     {
         const auto db = workspace.lock();
-        Index& index = db->derived<Index>();
-        index.look(*db);
+        Index& index = db->cached<Index>();
+        index.find_changed_rows(*db);
         next = index.next(*db);
     }
     if (!next) return false;
-    Read document = read(next->payload);
-    workspace.lock()->derived<Index>().keep(*next, std::move(document));
+    IndexedDocument document = read(next->payload);
+    workspace.lock()->cached<Index>().add(*next, std::move(document));
     return true;
 }
 

@@ -25,13 +25,13 @@ struct Passage {
 
 // Which passages rank higher: those with more of the words in exactly this form, or those with rarer words in
 // any form. Words count as forms of the same word if their first five letters match, ignoring accents.
-enum class Better { more_words, rarer_words };
+enum class Ranking { more_words, rarer_words };
 
-// Returns the `most` best matching passages from the project's own and the shared documents. Of equally good
-// ones, the earlier passage comes first.
+// Returns the `max_matches` best matching passages from the project's own and the shared documents. Of
+// equally good ones, the earlier passage comes first.
 std::vector<Passage> find_passages(store::Connection& db, std::string_view project,
-                                   const std::vector<std::string_view>& words, std::size_t most,
-                                   Better better = Better::more_words);
+                                   const std::vector<std::string_view>& words, std::size_t max_matches,
+                                   Ranking ranking = Ranking::more_words);
 
 // Adds one more document to the index, without holding the workspace lock while reading it. Returns false
 // when the index is complete.

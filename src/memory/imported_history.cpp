@@ -16,18 +16,18 @@ namespace memory {
 
 namespace {
 
-constexpr std::size_t most_passages = 8;
+constexpr std::size_t max_passages = 8;
 
 // Returns up to eight words of the request, the longest ones, since they are more specific.
 std::vector<std::string> words_of(std::string_view request) {
-    constexpr std::size_t most = 8;
+    constexpr std::size_t max_words = 8;
     std::vector<std::string> words;
     for_each_word(request, [&](std::string_view word) {
         if (std::ranges::count(words, word) == 0) words.emplace_back(word);
     });
     std::ranges::stable_sort(words, std::greater{},
                              [](const std::string& word) { return base::count_characters(word); });
-    words.resize(std::min(words.size(), most));
+    words.resize(std::min(words.size(), max_words));
     return words;
 }
 
@@ -39,7 +39,7 @@ class Search {
     void add(const std::vector<std::string>& words) {
         if (words.empty()) return;
         for (const auto& [conversation, row] : find_messages(db_, words)) {
-            if (lines_.size() == most_passages) return;
+            if (lines_.size() == max_passages) return;
             const std::optional<std::string>& title = title_of(conversation);
             if (!title) continue;
             store::Rows rows = db_.query("SELECT payload FROM messages WHERE rowid=?1 AND conversation_id=?2",
@@ -54,12 +54,12 @@ class Search {
         }
     }
 
-    bool needs_more() const { return lines_.size() < most_passages; }
+    bool needs_more() const { return lines_.size() < max_passages; }
     const std::vector<std::string>& lines() const { return lines_; }
 
   private:
-    static std::string clip(std::string_view text, std::size_t most) {
-        return base::shorten(base::collapse(text), most);
+    static std::string clip(std::string_view text, std::size_t max_length) {
+        return base::shorten(base::collapse_spaces(text), max_length);
     }
 
     // Returns the conversation's title, nullopt if its messages must not be used: only imported chats of this
@@ -68,9 +68,9 @@ class Search {
         const auto [known, is_new] = titles_.try_emplace(conversation);
         if (!is_new || conversation == own_) return known->second;
         const store::Record header = store::load_header(db_, conversation);
-        if (!header || !base::is_text(*header, "type", "imported")) return known->second;
+        if (!header || !base::text_equals(*header, "type", "imported")) return known->second;
         const store::Record organization = store::load_organization(db_, conversation);
-        if (!base::is_text(*organization, "projectId", project_) || base::flag(*organization, "archived"))
+        if (!base::text_equals(*organization, "projectId", project_) || base::flag(*organization, "archived"))
             return known->second;
         known->second = store::shown_title(*header, *organization, "Imported chat");
         return known->second;
@@ -86,8 +86,8 @@ class Search {
 
 }  // namespace
 
-Passages imported_history(store::Connection& db, std::string_view project, std::string_view request,
-                          std::string_view conversation) {
+HistorySection imported_history(store::Connection& db, std::string_view project, std::string_view request,
+                                std::string_view conversation) {
     if (project.empty()) return {};
     std::vector<std::string> words = words_of(request);
     // Searches without very common words first: ranking their many matches takes half a second, and they say

@@ -61,8 +61,8 @@ constexpr std::string_view refusals[] = {
 };
 
 // Shortens a text and removes credentials, because other agents and services read it.
-std::string told(std::string_view text, std::size_t most, std::string_view language) {
-    return base::shorten(base::collapse(base::without_credentials(text, language)), most);
+std::string shorten_and_redact(std::string_view text, std::size_t max_length, std::string_view language) {
+    return base::shorten(base::collapse_spaces(base::without_credentials(text, language)), max_length);
 }
 
 std::string digest_text(const Json& task, const Json& agent, std::string_view request,
@@ -72,14 +72,15 @@ std::string digest_text(const Json& task, const Json& agent, std::string_view re
     return fmt::format("{}{}{} ({}) on {} UTC{}{}{}{}", base::text(agent, "name", "Tavrel"),
                        role.empty() ? "" : ", ", role, model.empty() ? "default model" : model,
                        base::utc_date_time(base::integer(task, "finishedAt")), asked_mark,
-                       told(request, 400, language), answered_mark, told(answer, 1200, language));
+                       shorten_and_redact(request, 400, language), answered_mark,
+                       shorten_and_redact(answer, 1200, language));
 }
 
-void forget_oldest_runs(store::Connection& db, std::string_view project) {
-    constexpr std::size_t most = 500;
+void delete_oldest_runs(store::Connection& db, std::string_view project) {
+    constexpr std::size_t max_runs = 500;
     const std::vector<std::string> runs = store::find_ids(
         db, Table::memory, {.kind = "run-digest", .project = project, .without_project = project.empty()});
-    for (std::size_t i = 0; i + most < runs.size(); ++i)
+    for (std::size_t i = 0; i + max_runs < runs.size(); ++i)
         store::delete_record(db, Table::memory, runs[i]);
 }
 
@@ -94,14 +95,15 @@ bool is_refusal_answer(std::string_view text) {
 
 bool is_visible(const Json& entry, std::string_view project, std::string_view conversation) {
     if (base::flag(entry, "outdated")) return false;
-    if (!base::is_text(entry, "scope", "shared") && base::text(entry, "projectId") != project) return false;
+    if (!base::text_equals(entry, "scope", "shared") && base::text(entry, "projectId") != project)
+        return false;
     if (conversation.empty()) return true;
     const std::string_view id = base::text(entry, "id");
     const bool is_its_summary = id.starts_with("summary-") && id.substr(8) == conversation;
     return !is_its_summary && base::text(entry, "conversationId") != conversation;
 }
 
-std::vector<Record> remembered(store::Connection& db, std::string_view project) {
+std::vector<Record> load_project_entries(store::Connection& db, std::string_view project) {
     std::set<std::string, std::less<>> projects;
     for (const Record& known : store::load_records(db, Table::projects))
         projects.emplace(base::text(*known, "id"));
@@ -117,7 +119,7 @@ std::vector<Record> remembered(store::Connection& db, std::string_view project) 
 void remember_run(store::Connection& db, const Json& task, std::string_view request,
                   std::string_view answer) {
     const std::string_view id = base::text(task, "id");
-    if (!base::is_text(task, "status", "completed") || id.empty() || base::trim(answer).empty() ||
+    if (!base::text_equals(task, "status", "completed") || id.empty() || base::trim(answer).empty() ||
         !store::purpose_of(task).answers_in_chat || is_refusal_answer(answer))
         return;
     const std::string_view project = base::text(task, "projectId");
@@ -135,9 +137,9 @@ void remember_run(store::Connection& db, const Json& task, std::string_view requ
         {"accountId", base::member(task, "accountId")},
         {"model", base::member(task, "model")},
         {"createdAt", base::now_seconds()}};
-    store::keep_private(entry, task);
+    store::mark_if_private(entry, task);
     store::save_record(db, Table::memory, entry);
-    forget_oldest_runs(db, project);
+    delete_oldest_runs(db, project);
 }
 
 }  // namespace memory

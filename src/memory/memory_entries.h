@@ -22,7 +22,7 @@ bool is_visible(const Json& entry, std::string_view project, std::string_view co
 
 // Returns all entries of the project, newest first. Without a project, returns those that belong to none or
 // to a deleted one.
-std::vector<store::Record> remembered(store::Connection& db, std::string_view project);
+std::vector<store::Record> load_project_entries(store::Connection& db, std::string_view project);
 
 // Saves the request and answer of a completed run, unless the answer is a refusal or not meant for the chat.
 // Keeps the last 500 runs of each project.

@@ -14,13 +14,13 @@ using store::Record;
 using store::Table;
 
 constexpr const char* sections[] = {"about", "decisions", "now", "brand"};
-constexpr std::size_t longest_section = 4000;
-constexpr std::size_t longest_proposal = 1500;
+constexpr std::size_t max_section_length = 4000;
+constexpr std::size_t max_proposal_length = 1500;
 constexpr std::string_view proposal_kind = "project-card-proposal";
 
 Record load_proposal(Connection& db, std::string_view id) {
     const Record row = store::load_record(db, Table::settings, id);
-    return row && base::is_text(*row, "kind", proposal_kind) ? row : nullptr;
+    return row && base::text_equals(*row, "kind", proposal_kind) ? row : nullptr;
 }
 
 std::string with_proposal(const Json& proposal, std::string_view current, std::string_view text) {
@@ -43,7 +43,7 @@ Json load_project_card(Connection& db, std::string_view project) {
 Json project_card_with_proposals(Connection& db, std::string_view project) {
     Json proposals = Json::array();
     for (const Record& proposal : store::find_records(db, Table::settings, {.kind = proposal_kind})) {
-        if (base::is_text(*proposal, "projectId", project)) proposals.push_back(*proposal);
+        if (base::text_equals(*proposal, "projectId", project)) proposals.push_back(*proposal);
     }
     return {{"card", load_project_card(db, project)}, {"proposals", std::move(proposals)}};
 }
@@ -53,7 +53,7 @@ Json save_project_card(Connection& db, std::string_view project, const Json& cha
     for (const char* const section : sections) {
         const auto text = base::optional_text(changed, section);
         if (!text) continue;
-        if (base::count_characters(*text) > longest_section)
+        if (base::count_characters(*text) > max_section_length)
             throw Failure{"A part of the project card can have at most 4000 characters"};
         card[section] = base::trim(*text);
     }
@@ -67,26 +67,26 @@ Json accept_card_proposal(Connection& db, std::string_view id, const Json& chang
     if (!proposal) throw Failure{"This proposal is no longer there"};
     const std::string whole =
         changed.is_string() ? changed.get<std::string>() : std::string{base::text(*proposal, "text")};
-    const std::string_view text = base::first_characters(base::trim(whole), longest_proposal);
+    const std::string_view text = base::first_characters(base::trim(whole), max_proposal_length);
     if (text.empty()) throw Failure{"Write the text for the project card"};
 
     const std::string_view project = base::text(*proposal, "projectId");
     const std::string section{base::text(*proposal, "section", "about")};
     const Json card = load_project_card(db, project);
     const std::string next = with_proposal(*proposal, base::text(card, section), text);
-    if (base::count_characters(next) > longest_section) {
+    if (base::count_characters(next) > max_section_length) {
         throw Failure{
             "This part of the project card is full (4000 characters). Shorten it first, then accept again"};
     }
     store::Savepoint savepoint{db, "card_proposal"};
     Json saved = save_project_card(db, project, {{section, next}});
-    store::delete_for_person(db, Table::settings, id);
+    store::force_delete_record(db, Table::settings, id);
     savepoint.release();
     return saved;
 }
 
 void dismiss_card_proposal(Connection& db, std::string_view id) {
-    if (load_proposal(db, id)) store::delete_for_person(db, Table::settings, id);
+    if (load_proposal(db, id)) store::force_delete_record(db, Table::settings, id);
 }
 
 }  // namespace memory

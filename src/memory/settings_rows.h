@@ -5,8 +5,8 @@
 namespace memory {
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "project-card:", .refusal = "Use the project card"},
-    {.id = "project-card-proposal:", .refusal = "Use the project card"},
+    {.id = "project-card:", .write_error = "Use the project card"},
+    {.id = "project-card-proposal:", .write_error = "Use the project card"},
 };
 
 }  // namespace memory

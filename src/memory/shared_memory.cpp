@@ -23,13 +23,13 @@ using store::Record;
 using store::Table;
 using Entries = std::vector<Record>;
 
-std::string clip(std::string_view text, std::size_t most_characters) {
-    return base::shorten(base::collapse(text), most_characters);
+std::string clip(std::string_view text, std::size_t max_length) {
+    return base::shorten(base::collapse_spaces(text), max_length);
 }
 
 bool is_run_note(const Json& entry) {
-    return base::flag(entry, "generated") && (base::is_text(entry, "kind", "run-digest") ||
-                                              base::is_text(entry, "kind", "conversation-summary"));
+    return base::flag(entry, "generated") && (base::text_equals(entry, "kind", "run-digest") ||
+                                              base::text_equals(entry, "kind", "conversation-summary"));
 }
 
 bool is_unconfirmed_import(const Json& entry) {
@@ -37,41 +37,43 @@ bool is_unconfirmed_import(const Json& entry) {
 }
 
 bool is_agent_note(const Json& entry) {
-    return base::is_text(entry, "source", "agent") && !is_unconfirmed_import(entry);
+    return base::text_equals(entry, "source", "agent") && !is_unconfirmed_import(entry);
 }
 
 bool is_user_note(const Json& entry) {
-    return !is_run_note(entry) && !base::is_text(entry, "source", "agent") && !is_unconfirmed_import(entry);
+    return !is_run_note(entry) && !base::text_equals(entry, "source", "agent") &&
+           !is_unconfirmed_import(entry);
 }
 
 // Selects texts up to a maximum number and size. Takes them newest first and returns them oldest first.
 class Excerpt {
   public:
-    Excerpt(std::size_t most, std::size_t most_bytes) : most_(most), room_(most_bytes) {}
+    Excerpt(std::size_t max_texts, std::size_t max_bytes)
+        : max_texts_(max_texts), remaining_bytes_(max_bytes) {}
     void add(std::string text) {
-        if (kept_.size() == most_ || text.size() > room_) {
-            ++left_out_;
+        if (texts_.size() == max_texts_ || text.size() > remaining_bytes_) {
+            ++omitted_;
             return;
         }
-        room_ -= text.size();
-        kept_.push_back(std::move(text));
+        remaining_bytes_ -= text.size();
+        texts_.push_back(std::move(text));
     }
-    std::string text() const { return base::join({kept_.rbegin(), kept_.rend()}, "\n"); }
+    std::string text() const { return base::join({texts_.rbegin(), texts_.rend()}, "\n"); }
     std::string text_with_count() const {
-        return left_out_ ? fmt::format("{}\n({} older notes not included)", text(), left_out_) : text();
+        return omitted_ ? fmt::format("{}\n({} older notes not included)", text(), omitted_) : text();
     }
 
   private:
-    std::size_t most_;
-    std::size_t room_;
-    std::size_t left_out_ = 0;
-    std::vector<std::string> kept_;
+    std::size_t max_texts_;
+    std::size_t remaining_bytes_;
+    std::size_t omitted_ = 0;
+    std::vector<std::string> texts_;
 };
 
-std::string notes(const Entries& entries, std::size_t most, bool (*is_wanted)(const Json&)) {
-    Excerpt excerpt{most, 12'000};
+std::string notes(const Entries& entries, std::size_t max_notes, bool (*is_included)(const Json&)) {
+    Excerpt excerpt{max_notes, 12'000};
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-        if (is_wanted(**entry)) excerpt.add(clip(base::text(**entry, "text"), 500));
+        if (is_included(**entry)) excerpt.add(clip(base::text(**entry, "text"), 500));
     }
     return excerpt.text_with_count();
 }
@@ -103,12 +105,13 @@ std::string project_card(Connection& db, std::string_view project) {
 
 // Returns the entry of a private run as agents may read it: the request, and a placeholder for the answer.
 Record without_answer(const Json& entry) {
-    Json told = entry;
+    Json redacted = entry;
     std::string_view text = base::text(entry, "text");
     const std::size_t answer = text.find(answered_mark);
     const std::string_view mark = answer == text.npos ? "\n" : answered_mark;
-    told["text"] = std::string{text.substr(0, text.find(mark))}.append(mark).append(store::private_answer);
-    return std::make_shared<const Json>(std::move(told));
+    redacted["text"] =
+        std::string{text.substr(0, text.find(mark))}.append(mark).append(store::private_answer_placeholder);
+    return std::make_shared<const Json>(std::move(redacted));
 }
 
 Entries visible_entries(Connection& db, std::string_view project, std::string_view conversation) {
@@ -148,12 +151,12 @@ class RequestWords {
     std::unordered_map<std::string, std::size_t, Hash, std::equal_to<>> numbers_;
 };
 
-std::vector<Passage> first_that_fit(std::vector<Passage> passages, std::size_t most) {
-    std::size_t room = 5000;
+std::vector<Passage> select_fitting(std::vector<Passage> passages, std::size_t max_passages) {
+    std::size_t remaining_bytes = 5000;
     std::size_t count = 0;
     std::erase_if(passages, [&](const Passage& passage) {
-        if (count == most || passage.text.size() > room) return true;
-        room -= passage.text.size();
+        if (count == max_passages || passage.text.size() > remaining_bytes) return true;
+        remaining_bytes -= passage.text.size();
         ++count;
         return false;
     });
@@ -162,7 +165,7 @@ std::vector<Passage> first_that_fit(std::vector<Passage> passages, std::size_t m
 
 std::vector<Passage> matching_passages(Connection& db, std::string_view project, const RequestWords& words) {
     if (words.empty()) return {};
-    return first_that_fit(find_passages(db, project, words.all(), 10), 5);
+    return select_fitting(find_passages(db, project, words.all(), 10), 5);
 }
 
 // Returns up to two more passages, ranked by rare words. "What does a honeycomb cost?" matches many passages,
@@ -171,18 +174,18 @@ std::vector<Passage> further_passages(Connection& db, std::string_view project, 
                                       const std::vector<Passage>& known) {
     if (words.empty()) return {};
     std::vector<Passage> further =
-        find_passages(db, project, words.all(), known.size() + 2, Better::rarer_words);
+        find_passages(db, project, words.all(), known.size() + 2, Ranking::rarer_words);
     std::erase_if(further, [&](const Passage& passage) {
         return std::ranges::any_of(known, [&](const Passage& one) { return one.is_same(passage); });
     });
-    return first_that_fit(std::move(further), 2);
+    return select_fitting(std::move(further), 2);
 }
 
 std::string quote(const std::vector<Passage>& passages) {
     std::vector<std::string> lines;
     for (const Passage& passage : passages)
-        lines.push_back(
-            fmt::format("- [{}, part {}] {}", base::collapse(passage.title), passage.part, passage.text));
+        lines.push_back(fmt::format("- [{}, part {}] {}", base::collapse_spaces(passage.title), passage.part,
+                                    passage.text));
     return base::join(lines, "\n");
 }
 
@@ -200,7 +203,7 @@ std::string question_of(std::string_view run) {
 
 // Returns the earlier runs that are worth including: no refusals, no repetitions of this request, and of runs
 // with the same question only the newest.
-std::vector<std::string_view> told_runs(const Entries& entries, std::string_view request) {
+std::vector<std::string_view> relevant_runs(const Entries& entries, std::string_view request) {
     std::set<std::string> questions = {base::lower(clip(request, 400))};
     std::vector<std::string_view> runs;
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
@@ -242,7 +245,7 @@ std::vector<std::size_t> choose_runs(const std::vector<std::string_view>& runs, 
 }
 
 std::string earlier_runs(const Entries& entries, std::string_view request, const RequestWords& words) {
-    const std::vector<std::string_view> runs = told_runs(entries, request);
+    const std::vector<std::string_view> runs = relevant_runs(entries, request);
     const std::vector<std::size_t> chosen = choose_runs(runs, words);
     Excerpt excerpt{chosen.size(), 3000};
     for (auto i = chosen.rbegin(); i != chosen.rend(); ++i) {

@@ -4,7 +4,7 @@
 
 namespace memory {
 
-std::string beginning_of(std::string_view word) {
+std::string word_stem(std::string_view word) {
     std::string beginning;
     for (int letters = 0; letters < 5 && !word.empty(); ++letters)
         base::append_character(beginning, base::without_accent(base::next_character(word)));

@@ -12,11 +12,11 @@ namespace net {
 namespace {
 
 // Charset labels that mean something else on the web than in ICU.
-struct Family {
+struct CharsetAliases {
     const char* charset;
     std::initializer_list<std::string_view> labels;
 };
-const Family families[] = {
+const CharsetAliases charset_aliases[] = {
     {"windows-1252",
      {"ansi_x3.4-1968", "ascii", "cp819", "csisolatin1", "ibm819", "iso-8859-1", "iso-ir-100", "iso8859-1",
       "iso88591", "iso_8859-1", "iso_8859-1:1987", "l1", "latin1", "us-ascii", "x-cp1252"}},
@@ -35,17 +35,17 @@ const Family families[] = {
     {"UTF-8", {"unicode-1-1-utf-8", "unicode11utf8", "unicode20utf8", "utf8", "x-unicode20utf8"}},
 };
 
-struct Close {
+struct ConverterDeleter {
     void operator()(UConverter* converter) const { ::ucnv_close(converter); }
 };
-using Charset = std::unique_ptr<UConverter, Close>;
+using Charset = std::unique_ptr<UConverter, ConverterDeleter>;
 
 // Returns null for an unknown label.
 Charset find_charset(std::string_view label) {
     std::string name = base::ascii_lower(base::trim(label));
     if (name.empty()) return nullptr;
-    for (const Family& family : families) {
-        if (std::ranges::count(family.labels, name) > 0) name = family.charset;
+    for (const CharsetAliases& aliases : charset_aliases) {
+        if (std::ranges::count(aliases.labels, name) > 0) name = aliases.charset;
     }
     UErrorCode error = U_ZERO_ERROR;
     Charset charset{::ucnv_open(name.c_str(), &error)};

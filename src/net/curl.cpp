@@ -59,8 +59,8 @@ const Curl& curl() {
     return table;
 }
 
-void trust_own_authorities(CURL* easy) {
-    const auto file = platform::persons_variable("SSL_CERT_FILE");
+void apply_ssl_cert_file(CURL* easy) {
+    const auto file = platform::user_environment_variable("SSL_CERT_FILE");
     if (file && ::access(file->c_str(), R_OK) == 0) curl().easy_setopt(easy, CURLOPT_CAINFO, file->c_str());
 }
 

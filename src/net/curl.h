@@ -38,7 +38,7 @@ struct Curl {
 const Curl& curl();
 
 // Trusts the certificates in SSL_CERT_FILE, as the user's other programs do. libcurl ignores it by itself.
-void trust_own_authorities(CURL* easy);
+void apply_ssl_cert_file(CURL* easy);
 
 // For CURLOPT_OPENSOCKETFUNCTION: a socket that no child program inherits.
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address);

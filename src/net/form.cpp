@@ -20,14 +20,14 @@ std::string quoted(std::string_view name) {
 
 }  // namespace
 
-std::string write_fields(const Fields& fields) {
+std::string encode_fields(const Fields& fields) {
     std::string text;
     for (const auto& [name, value] : fields)
         text += (text.empty() ? "" : "&") + percent_encode(name) + '=' + percent_encode(value);
     return text;
 }
 
-Fields read_fields(std::string_view text) {
+Fields decode_fields(std::string_view text) {
     Fields fields;
     for (const std::string_view pair : base::split(text, '&')) {
         const std::size_t equals = std::min(pair.find('='), pair.size());
@@ -38,12 +38,12 @@ Fields read_fields(std::string_view text) {
     return fields;
 }
 
-void give_fields(const Fields& fields, Request& request) {
-    request.body = write_fields(fields);
+void set_form_body(const Fields& fields, Request& request) {
+    request.body = encode_fields(fields);
     request.headers.emplace_back("Content-Type", "application/x-www-form-urlencoded");
 }
 
-std::string base64_for_addresses(std::string_view bytes) {
+std::string base64url(std::string_view bytes) {
     std::string text = base::base64(bytes);
     std::ranges::replace(text, '+', '-');
     std::ranges::replace(text, '/', '_');
@@ -51,34 +51,35 @@ std::string base64_for_addresses(std::string_view bytes) {
     return text;
 }
 
-std::optional<std::string> read_base64_for_addresses(std::string_view text) {
+std::optional<std::string> decode_base64url(std::string_view text) {
     if (text.find_first_of("+/") != std::string_view::npos) return std::nullopt;
-    std::string usual{text.substr(0, text.find_last_not_of('=') + 1)};
-    std::ranges::replace(usual, '-', '+');
-    std::ranges::replace(usual, '_', '/');
-    usual.resize((usual.size() + 3) / 4 * 4, '=');
-    return base::read_base64(usual);
+    std::string base64{text.substr(0, text.find_last_not_of('=') + 1)};
+    std::ranges::replace(base64, '-', '+');
+    std::ranges::replace(base64, '_', '/');
+    base64.resize((base64.size() + 3) / 4 * 4, '=');
+    return base::decode_base64(base64);
 }
 
-Form::Form() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
+MultipartForm::MultipartForm() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
 
-void Form::begin(std::string_view name, std::string_view more) {
+void MultipartForm::begin_part(std::string_view name, std::string_view parameters) {
     parts_.push_back({fmt::format("--{}\r\nContent-Disposition: form-data; name={}{}\r\n\r\n", boundary_,
-                                  quoted(name), more)});
+                                  quoted(name), parameters)});
 }
 
-void Form::add(std::string_view name, std::string_view value) {
-    begin(name, {});
+void MultipartForm::add(std::string_view name, std::string_view value) {
+    begin_part(name, {});
     parts_.push_back({fmt::format("{}\r\n", value)});
 }
 
-void Form::add_file(std::string_view name, std::string_view file_name, std::string_view type, Part content) {
-    begin(name, fmt::format("; filename={}\r\nContent-Type: {}", quoted(file_name), type));
+void MultipartForm::add_file(std::string_view name, std::string_view file_name, std::string_view type,
+                             Part content) {
+    begin_part(name, fmt::format("; filename={}\r\nContent-Type: {}", quoted(file_name), type));
     parts_.push_back(std::move(content));
     parts_.push_back({"\r\n"});
 }
 
-void Form::give_to(Request& request) && {
+void MultipartForm::apply_to(Request& request) && {
     parts_.push_back({fmt::format("--{}--\r\n", boundary_)});
     request.parts = std::move(parts_);
     request.headers.emplace_back("Content-Type", "multipart/form-data; boundary=" + boundary_);

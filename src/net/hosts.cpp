@@ -10,7 +10,7 @@ namespace {
 constexpr struct {
     std::string_view name;
     const char* origin;
-} hosts[] = {
+} service_origins[] = {
     // AI services, by the provider name of their accounts
     {"openai-api", "https://api.openai.com"},
     {"anthropic-api", "https://api.anthropic.com"},
@@ -81,8 +81,9 @@ constexpr struct {
     {"dropbox-page", "https://www.dropbox.com"},
 };
 
-// Hosts that handed_out() allows for a purpose. A leading "." allows the domain and all its subdomains.
-constexpr std::pair<std::string_view, std::string_view> handing_out[] = {
+// Hosts that allowed_service_url() allows for a purpose. A leading "." allows the domain and all its
+// subdomains.
+constexpr std::pair<std::string_view, std::string_view> allowed_hosts[] = {
     {"instagram-uploads", "rupload.facebook.com"},
     {"instagram-pages", "instagram.com"},
     {"instagram-pages", "www.instagram.com"},
@@ -102,23 +103,24 @@ constexpr std::pair<std::string_view, std::string_view> handing_out[] = {
     {"onedrive-files", ".microsoftpersonalcontent.com"},
 };
 
-bool fits(std::string_view host, std::string_view known) {
+bool matches(std::string_view host, std::string_view known) {
     return known.starts_with('.') ? ('.' + std::string{host}).ends_with(known) : host == known;
 }
 
 }  // namespace
 
-const char* outside(std::string_view name) {
-    for (const auto& host : hosts)
+const char* service_origin(std::string_view name) {
+    for (const auto& host : service_origins)
         if (host.name == name) return host.origin;
     throw std::logic_error{"no outside host is named " + std::string{name}};
 }
 
-std::optional<Url> handed_out(std::string_view purpose, std::string_view address) {
-    auto url = read_url(address);
+std::optional<Url> allowed_service_url(std::string_view purpose, std::string_view address) {
+    auto url = parse_url(address);
     if (!url || url->scheme != "https" || url->port != 443 || url->has_login) return std::nullopt;
-    const bool is_known = std::ranges::any_of(
-        handing_out, [&](const auto& row) { return row.first == purpose && fits(url->host, row.second); });
+    const bool is_known = std::ranges::any_of(allowed_hosts, [&](const auto& row) {
+        return row.first == purpose && matches(url->host, row.second);
+    });
     return is_known ? std::move(url) : std::nullopt;
 }
 

@@ -10,6 +10,6 @@ namespace net {
 std::string html_text(std::string_view page);
 
 // Decodes character references in a title or an address: "&uuml;" becomes "ü".
-std::string decode_references(std::string_view text);
+std::string decode_html_entities(std::string_view text);
 
 }  // namespace net

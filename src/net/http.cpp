@@ -23,16 +23,16 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-const char* sentence(HttpFailure::Reason reason) {
+const char* message_for(HttpFailure::Reason reason) {
     switch (reason) {
-        case HttpFailure::bad_address:
+        case HttpFailure::invalid_url:
             return "This is not a web address";
-        case HttpFailure::refused_address:
+        case HttpFailure::private_address:
             return "This address belongs to a private network";
-        case HttpFailure::not_found:
+        case HttpFailure::unknown_host:
             return "This address cannot be found";
         case HttpFailure::unreachable:
-        case HttpFailure::closed:
+        case HttpFailure::no_response:
             return "The service cannot be reached";
         case HttpFailure::untrusted:
             return "The service could not prove its identity";
@@ -42,7 +42,7 @@ const char* sentence(HttpFailure::Reason reason) {
             return "The answer of the service is too large";
         case HttpFailure::stopped:
             return "The request was stopped";
-        case HttpFailure::broken:
+        case HttpFailure::invalid_response:
             break;
     }
     return "Invalid answer from the service";
@@ -50,52 +50,54 @@ const char* sentence(HttpFailure::Reason reason) {
 
 // A curl handle with its open connections. They are reused only for the same purpose, so that a request for
 // public hosts only never uses a connection that was made without that check.
-struct Line {
+struct Connection {
     std::string purpose;
     CURLM* multi = curl().multi_init();
     CURL* easy = curl().easy_init();
 
-    explicit Line(std::string purpose) : purpose(std::move(purpose)) {}
-    ~Line() {
+    explicit Connection(std::string purpose) : purpose(std::move(purpose)) {}
+    ~Connection() {
         curl().easy_cleanup(easy);
         curl().multi_cleanup(multi);
     }
-    Line(const Line&) = delete;
+    Connection(const Connection&) = delete;
 };
 
-class Lines {
+class ConnectionPool {
   public:
-    std::unique_ptr<Line> take(const std::string& purpose) {
+    std::unique_ptr<Connection> acquire(const std::string& purpose) {
         {
-            const std::lock_guard held{mutex_};
-            const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
-                                            [&](const auto& line) { return line->purpose == purpose; });
+            const std::lock_guard lock{mutex_};
+            const auto found = std::find_if(idle_.rbegin(), idle_.rend(), [&](const auto& connection) {
+                return connection->purpose == purpose;
+            });
             if (found != idle_.rend()) {
-                auto line = std::move(*found);
+                auto connection = std::move(*found);
                 idle_.erase(std::next(found).base());
-                return line;
+                return connection;
             }
         }
-        return std::make_unique<Line>(purpose);
+        return std::make_unique<Connection>(purpose);
     }
-    void give_back(std::unique_ptr<Line> line) {
-        constexpr std::size_t most = 16;
-        std::unique_ptr<Line> oldest;  // destroyed after the mutex is released
-        const std::lock_guard held{mutex_};
-        idle_.push_back(std::move(line));
-        if (idle_.size() <= most) return;
+    void release(std::unique_ptr<Connection> connection) {
+        constexpr std::size_t max_size = 16;
+        std::unique_ptr<Connection> oldest;  // destroyed after the mutex is released
+        const std::lock_guard lock{mutex_};
+        idle_.push_back(std::move(connection));
+        if (idle_.size() <= max_size) return;
         oldest = std::move(idle_.front());
         idle_.erase(idle_.begin());
     }
 
   private:
     std::mutex mutex_;
-    std::vector<std::unique_ptr<Line>> idle_ GUARDED_BY(mutex_);  // most recently used last
+    std::vector<std::unique_ptr<Connection>> idle_ GUARDED_BY(mutex_);  // most recently used last
 };
 
-Lines& lines() {
-    static Lines* const kept = new Lines;  // never destroyed: threads may still use it while the program ends
-    return *kept;
+ConnectionPool& connection_pool() {
+    // Never destroyed: threads may still use it while the program ends.
+    static ConnectionPool* const pool = new ConnectionPool;
+    return *pool;
 }
 
 struct HeaderList {
@@ -121,26 +123,27 @@ class PartReader {
             sum += size_of(part);
         return sum;
     }
-    void begin_anew() { number_ = place_ = 0; }
+    void rewind() { number_ = offset_ = 0; }
 
     // Returns 0 at the end, nullopt if a file is unreadable or shorter than its part.
-    std::optional<std::size_t> read(char* bytes, std::size_t most) {
-        while (number_ < parts_.size() && place_ == size_of(parts_[number_])) {
+    std::optional<std::size_t> read(char* bytes, std::size_t max_size) {
+        while (number_ < parts_.size() && offset_ == size_of(parts_[number_])) {
             ++number_;
-            place_ = 0;
+            offset_ = 0;
         }
         if (number_ == parts_.size()) return 0;
         const Part& part = parts_[number_];
-        most = std::min<std::uint64_t>(most, size_of(part) - place_);
+        max_size = std::min<std::uint64_t>(max_size, size_of(part) - offset_);
         if (part.file < 0) {
-            part.text.copy(bytes, most, place_);
+            part.text.copy(bytes, max_size, offset_);
         } else {
-            const ssize_t count = ::pread(part.file, bytes, most, static_cast<off_t>(part.from + place_));
+            const ssize_t count =
+                ::pread(part.file, bytes, max_size, static_cast<off_t>(part.offset + offset_));
             if (count <= 0) return std::nullopt;
-            most = static_cast<std::size_t>(count);
+            max_size = static_cast<std::size_t>(count);
         }
-        place_ += most;
-        return most;
+        offset_ += max_size;
+        return max_size;
     }
 
   private:
@@ -148,7 +151,7 @@ class PartReader {
 
     const std::vector<Part>& parts_;
     std::size_t number_ = 0;
-    std::uint64_t place_ = 0;
+    std::uint64_t offset_ = 0;
 };
 
 // The body of a request: text or parts.
@@ -161,7 +164,7 @@ struct Body {
 
 std::optional<std::string> first_variable(std::initializer_list<const char*> names) {
     for (const char* const name : names)
-        if (auto value = platform::persons_variable(name)) return value;
+        if (auto value = platform::user_environment_variable(name)) return value;
     return std::nullopt;
 }
 
@@ -170,34 +173,37 @@ class Exchange {
   public:
     Exchange(const Request& request, Clock::time_point end) : request_(request), end_(end) {}
 
-    enum Way { direct, direct_first, by_proxy };
+    enum ProxyMode { direct, direct_first, through_proxy };
 
     Response run(const Url& url, const std::string& method, const Headers& headers, const Body& body,
-                 Way way) {
-        const auto instead = redirected(url.origin());
-        const bool public_only = request_.reach == Request::public_only && !instead;
-        const std::string origin = instead.value_or(url.origin());
-        auto line = lines().take(origin + (public_only ? " public" : way == by_proxy ? " by proxy" : ""));
-        easy_ = line->easy;
+                 ProxyMode proxy_mode) {
+        const auto redirect_target = test_redirect(url.origin());
+        const bool public_only = request_.allowed_hosts == Request::public_only && !redirect_target;
+        const std::string origin = redirect_target.value_or(url.origin());
+        auto connection = connection_pool().acquire(origin + (public_only                   ? " public"
+                                                              : proxy_mode == through_proxy ? " by proxy"
+                                                                                            : ""));
+        easy_ = connection->easy;
 
         curl().easy_reset(easy_);
         set(CURLOPT_URL, (origin + url.target()).c_str());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_NOSIGNAL, 1L);
-        trust_own_authorities(easy_);
+        apply_ssl_cert_file(easy_);
         set(CURLOPT_QUICK_EXIT, 1L);  // otherwise a stop would wait for DNS
-        constexpr milliseconds patience_before_proxy{3000};
-        const auto connect_time = way == direct_first ? std::min(request_.connect_time, patience_before_proxy)
-                                                      : request_.connect_time;
+        constexpr milliseconds direct_connect_timeout{3000};
+        const auto connect_time = proxy_mode == direct_first
+                                      ? std::min(request_.connect_timeout, direct_connect_timeout)
+                                      : request_.connect_timeout;
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(connect_time.count()));
-        if (!request_.sending_takes_no_time)
-            set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
+        if (!request_.timeout_excludes_sending)
+            set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(time_left().count())));
         if (!request_.on_data) set(CURLOPT_ACCEPT_ENCODING, "");
-        if (request_.once) {
+        if (request_.no_retry) {
             set(CURLOPT_FRESH_CONNECT, 1L);
             set(CURLOPT_FORBID_REUSE, 1L);
         }
-        if (way == by_proxy) {
+        if (proxy_mode == through_proxy) {
             set(CURLOPT_PROXY, proxy_for(url).value_or("").c_str());
             set(CURLOPT_NOPROXY, first_variable({"no_proxy", "NO_PROXY"}).value_or("").c_str());
         } else {
@@ -205,23 +211,23 @@ class Exchange {
         }
         set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         set(CURLOPT_OPENSOCKETDATA, public_only ? this : nullptr);
-        set(CURLOPT_HEADERFUNCTION, &take_header);
+        set(CURLOPT_HEADERFUNCTION, &on_header);
         set(CURLOPT_HEADERDATA, this);
-        set(CURLOPT_WRITEFUNCTION, &take_body);
+        set(CURLOPT_WRITEFUNCTION, &on_body);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_NOPROGRESS, 0L);
-        set(CURLOPT_XFERINFOFUNCTION, &notice_sent);
+        set(CURLOPT_XFERINFOFUNCTION, &on_progress);
         set(CURLOPT_XFERINFODATA, this);
         HeaderList list;
         set_request(list, method, headers, body);
 
-        const CURLcode result = transfer(line->multi);
+        const CURLcode result = transfer(connection->multi);
         curl_off_t sent = 0;
         curl().easy_getinfo(easy_, CURLINFO_PRETRANSFER_TIME_T, &sent);
         curl().easy_reset(easy_);  // removes pointers to data of this call
-        lines().give_back(std::move(line));
-        if (thrown_) std::rethrow_exception(thrown_);
-        if (result != CURLE_OK && !enough_)
+        connection_pool().release(std::move(connection));
+        if (exception_) std::rethrow_exception(exception_);
+        if (result != CURLE_OK && !ended_early_)
             throw HttpFailure{reason(result, sent > 0), response_.status != 0};
         response_.url = url.text();
         return std::move(response_);
@@ -232,7 +238,7 @@ class Exchange {
     void set(CURLoption option, Value value) {
         curl().easy_setopt(easy_, option, value);
     }
-    milliseconds left() const { return std::chrono::duration_cast<milliseconds>(end_ - Clock::now()); }
+    milliseconds time_left() const { return std::chrono::duration_cast<milliseconds>(end_ - Clock::now()); }
 
     void set_request(HeaderList& list, const std::string& method, const Headers& headers, const Body& body) {
         for (const auto& [name, value] : headers)
@@ -272,10 +278,10 @@ class Exchange {
         CURLcode result = CURLE_ABORTED_BY_CALLBACK;
         {
             const std::stop_callback wake{request_.stop, [multi] { curl().multi_wakeup(multi); }};
-            heard_ = moved_ = Clock::now();
-            for (int running = 1; running && !is_over();) {
+            last_activity_ = last_sent_ = Clock::now();
+            for (int running = 1; running && !should_abort();) {
                 curl().multi_perform(multi, &running);
-                if (running) curl().multi_poll(multi, nullptr, 0, patience(), nullptr);
+                if (running) curl().multi_poll(multi, nullptr, 0, poll_timeout(), nullptr);
             }
         }
         int waiting = 0;
@@ -285,17 +291,18 @@ class Exchange {
         return result;
     }
 
-    bool is_over() {
+    bool should_abort() {
         if (request_.stop.stop_requested()) failed_ = HttpFailure::stopped;
-        if (request_.silence.count() && Clock::now() - heard_ >= request_.silence)
+        if (request_.idle_timeout.count() && Clock::now() - last_activity_ >= request_.idle_timeout)
             failed_ = HttpFailure::timed_out;
-        if (request_.sending_takes_no_time && left().count() <= 0) failed_ = HttpFailure::timed_out;
+        if (request_.timeout_excludes_sending && time_left().count() <= 0) failed_ = HttpFailure::timed_out;
         return failed_.has_value();
     }
 
-    int patience() const {
-        if (!request_.silence.count()) return 1000;
-        const auto rest = std::chrono::ceil<milliseconds>(heard_ + request_.silence - Clock::now());
+    int poll_timeout() const {
+        if (!request_.idle_timeout.count()) return 1000;
+        const auto rest =
+            std::chrono::ceil<milliseconds>(last_activity_ + request_.idle_timeout - Clock::now());
         return static_cast<int>(std::clamp<milliseconds::rep>(rest.count(), 0, 1000));
     }
 
@@ -303,9 +310,9 @@ class Exchange {
         if (failed_) return *failed_;
         switch (result) {
             case CURLE_URL_MALFORMAT:
-                return HttpFailure::bad_address;
+                return HttpFailure::invalid_url;
             case CURLE_COULDNT_RESOLVE_HOST:
-                return HttpFailure::not_found;
+                return HttpFailure::unknown_host;
             case CURLE_COULDNT_RESOLVE_PROXY:
             case CURLE_COULDNT_CONNECT:
                 return HttpFailure::unreachable;
@@ -318,15 +325,15 @@ class Exchange {
             case CURLE_GOT_NOTHING:
             case CURLE_SEND_ERROR:
             case CURLE_RECV_ERROR:
-                return response_.status == 0 ? HttpFailure::closed : HttpFailure::broken;
+                return response_.status == 0 ? HttpFailure::no_response : HttpFailure::invalid_response;
             default:
-                return HttpFailure::broken;
+                return HttpFailure::invalid_response;
         }
     }
 
     static curl_socket_t open_socket(void* exchange, curlsocktype type, curl_sockaddr* address) {
         if (exchange && !is_public(address->addr)) {
-            static_cast<Exchange*>(exchange)->failed_ = HttpFailure::refused_address;
+            static_cast<Exchange*>(exchange)->failed_ = HttpFailure::private_address;
             return CURL_SOCKET_BAD;
         }
         return net::open_socket(nullptr, type, address);
@@ -341,41 +348,41 @@ class Exchange {
         return ::inet_ntop(address.sa_family, ip, text, sizeof text) && !is_private_host(text);
     }
 
-    static std::size_t read_parts(char* bytes, std::size_t, std::size_t most, void* exchange) {
-        return static_cast<Exchange*>(exchange)->parts_->read(bytes, most).value_or(CURL_READFUNC_ABORT);
+    static std::size_t read_parts(char* bytes, std::size_t, std::size_t max_size, void* exchange) {
+        return static_cast<Exchange*>(exchange)->parts_->read(bytes, max_size).value_or(CURL_READFUNC_ABORT);
     }
 
-    static int seek_parts(void* exchange, curl_off_t place, int from) {
-        if (place != 0 || from != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
-        static_cast<Exchange*>(exchange)->parts_->begin_anew();
+    static int seek_parts(void* exchange, curl_off_t offset, int from) {
+        if (offset != 0 || from != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+        static_cast<Exchange*>(exchange)->parts_->rewind();
         return CURL_SEEKFUNC_OK;
     }
 
-    static int notice_sent(void* exchange, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent) {
+    static int on_progress(void* exchange, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent) {
         auto& self = *static_cast<Exchange*>(exchange);
-        if (sent != self.sent_) self.note_sent(sent);
+        if (sent != self.sent_) self.record_sent(sent);
         return 0;
     }
 
-    void note_sent(curl_off_t sent) {
-        constexpr milliseconds longest_pause{5000};  // of a longer pause, only this much counts
+    void record_sent(curl_off_t sent) {
+        constexpr milliseconds max_pause{5000};  // of a longer pause, only this much counts
         const auto now = Clock::now();
-        const auto moving = std::min<Clock::duration>(now - moved_, longest_pause);
-        response_.moving += moving;
-        if (request_.sending_takes_no_time) end_ += moving;
+        const auto sending_time = std::min<Clock::duration>(now - last_sent_, max_pause);
+        response_.sending_time += sending_time;
+        if (request_.timeout_excludes_sending) end_ += sending_time;
         sent_ = sent;
-        heard_ = moved_ = now;
+        last_activity_ = last_sent_ = now;
     }
 
-    static std::size_t take_header(const char* bytes, std::size_t, std::size_t size, void* exchange) {
+    static std::size_t on_header(const char* bytes, std::size_t, std::size_t size, void* exchange) {
         return static_cast<Exchange*>(exchange)->add_header(std::string_view{bytes, size}) ? size : 0;
     }
 
     bool add_header(std::string_view line) {
-        constexpr std::size_t most = 1 << 18;
-        heard_ = Clock::now();
+        constexpr std::size_t max_size = 1 << 18;
+        last_activity_ = Clock::now();
         header_bytes_ += line.size();
-        if (header_bytes_ > most) failed_ = HttpFailure::too_large;
+        if (header_bytes_ > max_size) failed_ = HttpFailure::too_large;
         if (line.starts_with("HTTP/")) {  // also after an interim response
             response_.headers.clear();
             long status = 0;
@@ -387,39 +394,39 @@ class Exchange {
         return !failed_;
     }
 
-    static std::size_t take_body(const char* bytes, std::size_t, std::size_t size, void* exchange) {
+    static std::size_t on_body(const char* bytes, std::size_t, std::size_t size, void* exchange) {
         auto& self = *static_cast<Exchange*>(exchange);
         try {
             return self.add_body(std::string_view{bytes, size}) ? size : 0;
         } catch (...) {  // must not pass through libcurl
-            self.thrown_ = std::current_exception();
+            self.exception_ = std::current_exception();
             return 0;
         }
     }
 
     bool add_body(std::string_view piece) {
-        heard_ = Clock::now();
+        last_activity_ = Clock::now();
         if (!response_.is_success()) {
-            constexpr std::size_t most = 1 << 16;  // enough for an error message
-            response_.body += piece.substr(0, most - response_.body.size());
-            enough_ = response_.body.size() == most;
-            return !enough_;
+            constexpr std::size_t max_size = 1 << 16;  // enough for an error message
+            response_.body += piece.substr(0, max_size - response_.body.size());
+            ended_early_ = response_.body.size() == max_size;
+            return !ended_early_;
         }
-        const std::size_t room = request_.most_bytes - body_bytes_;
+        const std::size_t remaining = request_.max_bytes - body_bytes_;
         body_bytes_ += piece.size();
-        if (piece.size() > room) {
-            if (!request_.keep_beginning) failed_ = HttpFailure::too_large;
-            enough_ = request_.keep_beginning;
-            if (enough_) response_.body += piece.substr(0, room);
+        if (piece.size() > remaining) {
+            if (!request_.truncate_body) failed_ = HttpFailure::too_large;
+            ended_early_ = request_.truncate_body;
+            if (ended_early_) response_.body += piece.substr(0, remaining);
             return false;
         }
         if (!request_.on_data) {
             response_.body += piece;
             return true;
         }
-        enough_ = !request_.on_data(piece);
-        heard_ = Clock::now();  // time spent in on_data() is not the server's silence
-        return !enough_;
+        ended_early_ = !request_.on_data(piece);
+        last_activity_ = Clock::now();  // time spent in on_data() is not the server's silence
+        return !ended_early_;
     }
 
     const Request& request_;
@@ -427,29 +434,29 @@ class Exchange {
     CURL* easy_ = nullptr;
     Response response_;
     std::optional<PartReader> parts_;
-    Clock::time_point heard_;  // last time that data moved
-    Clock::time_point moved_;  // last time that data was sent
+    Clock::time_point last_activity_;  // last time that data moved
+    Clock::time_point last_sent_;      // last time that data was sent
     curl_off_t sent_ = 0;
     std::size_t header_bytes_ = 0;
     std::size_t body_bytes_ = 0;
-    bool enough_ = false;
+    bool ended_early_ = false;
     std::optional<HttpFailure::Reason> failed_;
-    std::exception_ptr thrown_;
+    std::exception_ptr exception_;
 };
 
 // Origins that were reached only through the proxy. Requests to them skip the direct connection.
-class BehindProxy {
+class ProxyOnlyOrigins {
   public:
     bool contains(const std::string& origin) {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         return origins_.contains(origin);
     }
     void add(const std::string& origin) {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         origins_.insert(origin);
     }
     void remove(const std::string& origin) {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         origins_.erase(origin);
     }
 
@@ -459,32 +466,32 @@ class BehindProxy {
 };
 
 bool may_use_proxy(const Request& request, const Url& url) {
-    return proxy_for(url) && request.reach == Request::anywhere && !is_local_host(url.host) &&
-           !redirected(url.origin());
+    return proxy_for(url) && request.allowed_hosts == Request::anywhere && !is_local_host(url.host) &&
+           !test_redirect(url.origin());
 }
 
 // Sends a request, and uses the proxy only if there is no direct connection. A laptop that has left the
 // proxy's network switches back to direct connections.
 Response exchange(const Request& request, Clock::time_point end, const Url& url, const std::string& method,
                   const Headers& headers, const Body& body) {
-    static BehindProxy behind_proxy;
-    const auto run = [&](Exchange::Way way) {
-        return Exchange{request, end}.run(url, method, headers, body, way);
+    static ProxyOnlyOrigins proxy_only_origins;
+    const auto run = [&](Exchange::ProxyMode proxy_mode) {
+        return Exchange{request, end}.run(url, method, headers, body, proxy_mode);
     };
     if (!may_use_proxy(request, url)) return run(Exchange::direct);
-    const bool was_behind = behind_proxy.contains(url.origin());
+    const bool needed_proxy = proxy_only_origins.contains(url.origin());
     try {
-        return run(was_behind ? Exchange::by_proxy : Exchange::direct_first);
+        return run(needed_proxy ? Exchange::through_proxy : Exchange::direct_first);
     } catch (const HttpFailure& failure) {
         // In these two cases, nothing has been sent yet.
-        if (failure.reason != HttpFailure::not_found && failure.reason != HttpFailure::unreachable) throw;
+        if (failure.reason != HttpFailure::unknown_host && failure.reason != HttpFailure::unreachable) throw;
     }
-    if (was_behind) {
-        behind_proxy.remove(url.origin());
+    if (needed_proxy) {
+        proxy_only_origins.remove(url.origin());
         return run(Exchange::direct);
     }
-    Response response = run(Exchange::by_proxy);
-    behind_proxy.add(url.origin());
+    Response response = run(Exchange::through_proxy);
+    proxy_only_origins.add(url.origin());
     return response;
 }
 
@@ -493,7 +500,7 @@ bool is_redirect(int status) {
 }
 
 // Removes all headers that could tell another host who is asking.
-void keep_harmless(Headers& headers) {
+void remove_identifying_headers(Headers& headers) {
     std::erase_if(headers, [](const auto& header) {
         const std::string name = base::ascii_lower(header.first);
         return name != "accept" && name != "accept-language" && name != "user-agent";
@@ -502,8 +509,8 @@ void keep_harmless(Headers& headers) {
 
 }  // namespace
 
-HttpFailure::HttpFailure(Reason reason, bool has_begun)
-    : Failure(sentence(reason)), reason(reason), has_begun(has_begun) {}
+HttpFailure::HttpFailure(Reason reason, bool response_started)
+    : Failure(message_for(reason)), reason(reason), response_started(response_started) {}
 
 std::string_view header(const Headers& headers, std::string_view name) {
     const std::string wanted = base::ascii_lower(name);
@@ -518,10 +525,10 @@ std::optional<std::string> proxy_for(const Url& url) {
 }
 
 Response send(const Request& request) {
-    const auto end = Clock::now() + request.time;
-    auto url = read_url(request.url);
+    const auto end = Clock::now() + request.timeout;
+    auto url = parse_url(request.url);
     if (!url || (url->scheme != "http" && url->scheme != "https"))
-        throw HttpFailure{HttpFailure::bad_address};
+        throw HttpFailure{HttpFailure::invalid_url};
     for (const auto& [name, value] : request.headers)
         if (!is_header_text(name) || !is_header_text(value))
             throw Failure{"A line break cannot be sent in a header"};
@@ -536,12 +543,12 @@ Response send(const Request& request) {
             response = exchange(request, end, *url, method, headers, body);
         } catch (const HttpFailure& failure) {
             const bool leads_nowhere =
-                failure.reason == HttpFailure::refused_address || failure.reason == HttpFailure::not_found;
-            if (followed == 0 || request.reach != Request::public_only || !leads_nowhere) throw;
+                failure.reason == HttpFailure::private_address || failure.reason == HttpFailure::unknown_host;
+            if (followed == 0 || request.allowed_hosts != Request::public_only || !leads_nowhere) throw;
             return redirect;
         }
         if (!is_redirect(response.status) || followed == request.redirects) return response;
-        const auto next = read_url(response.header("location"), *url);
+        const auto next = parse_url(response.header("location"), *url);
         if (response.header("location").empty() || !next || !next->scheme.starts_with("http"))
             return response;
 
@@ -550,8 +557,8 @@ Response send(const Request& request) {
             !header(request.headers, "authorization").empty())
             return response;
 
-        const bool ask_anew = response.status == 303 || (response.status < 303 && method == "POST");
-        if (ask_anew && method != "HEAD") {
+        const bool becomes_get = response.status == 303 || (response.status < 303 && method == "POST");
+        if (becomes_get && method != "HEAD") {
             method = "GET";
             body = {};
             std::erase_if(headers, [](const auto& header) {
@@ -560,7 +567,7 @@ Response send(const Request& request) {
         }
         if (next->origin() != url->origin()) {
             if (!body.empty()) return response;
-            keep_harmless(headers);
+            remove_identifying_headers(headers);
         }
         url = next;
         redirect = std::move(response);

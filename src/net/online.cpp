@@ -12,28 +12,28 @@ namespace net {
 
 namespace {
 
-bool has_way_to(const std::string& host) {
+bool has_route_to(const std::string& host) {
     const addrinfo datagrams{.ai_socktype = SOCK_DGRAM};
-    addrinfo* found = nullptr;
-    if (::getaddrinfo(host.c_str(), "443", &datagrams, &found) != 0) return false;
-    bool has_way = false;
-    for (const addrinfo* place = found; place && !has_way; place = place->ai_next) {
-        const base::Descriptor socket{::socket(place->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
-        has_way = socket && ::connect(socket.get(), place->ai_addr, place->ai_addrlen) == 0;
+    addrinfo* addresses = nullptr;
+    if (::getaddrinfo(host.c_str(), "443", &datagrams, &addresses) != 0) return false;
+    bool has_route = false;
+    for (const addrinfo* address = addresses; address && !has_route; address = address->ai_next) {
+        const base::Descriptor socket{::socket(address->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+        has_route = socket && ::connect(socket.get(), address->ai_addr, address->ai_addrlen) == 0;
     }
-    ::freeaddrinfo(found);
-    return has_way;
+    ::freeaddrinfo(addresses);
+    return has_route;
 }
 
 }  // namespace
 
 bool is_online() {
-    constexpr const char* anybody = "https://example.com";
-    if (redirected(anybody)) return true;  // tests run all services locally
-    if (has_way_to("8.8.8.8") || has_way_to("2001::")) return true;
-    const std::string proxy = proxy_for(*read_url(anybody)).value_or("");
-    const auto address = read_url(proxy.find("://") == proxy.npos ? "http://" + proxy : proxy);
-    return address && has_way_to(address->bare_host());
+    constexpr const char* example_url = "https://example.com";
+    if (test_redirect(example_url)) return true;  // tests run all services locally
+    if (has_route_to("8.8.8.8") || has_route_to("2001::")) return true;
+    const std::string proxy = proxy_for(*parse_url(example_url)).value_or("");
+    const auto address = parse_url(proxy.find("://") == proxy.npos ? "http://" + proxy : proxy);
+    return address && has_route_to(address->bare_host());
 }
 
 bool wait_for_network(const std::stop_token& stop) {

@@ -14,8 +14,8 @@ namespace {
 
 using std::chrono::milliseconds;
 
-milliseconds until(SecureStream::Clock::time_point end) {
-    return std::chrono::ceil<milliseconds>(end - SecureStream::Clock::now());
+milliseconds until(SecureStream::Clock::time_point deadline) {
+    return std::chrono::ceil<milliseconds>(deadline - SecureStream::Clock::now());
 }
 
 // Whether this is a plain host name or IP address, without characters that would change the URL.
@@ -25,11 +25,11 @@ bool is_host(std::string_view host) {
 
 }  // namespace
 
-SecureStream::SecureStream(const std::string& host, std::uint16_t port, milliseconds connect_time,
-                           Clock::time_point end)
-    : easy_(curl().easy_init()), connect_time_(connect_time), end_(end) {
+SecureStream::SecureStream(const std::string& host, std::uint16_t port, milliseconds connect_timeout,
+                           Clock::time_point deadline)
+    : easy_(curl().easy_init()), connect_timeout_(connect_timeout), deadline_(deadline) {
     try {
-        if (!is_host(host) || port == 0) throw HttpFailure{HttpFailure::bad_address};
+        if (!is_host(host) || port == 0) throw HttpFailure{HttpFailure::invalid_url};
         const bool is_ipv6 = host.find(':') != std::string::npos;
         connect(fmt::format("https://{}:{}", is_ipv6 ? '[' + host + ']' : host, port));
     } catch (...) {
@@ -52,8 +52,8 @@ void SecureStream::connect(const std::string& address) {
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // otherwise cleanup waits for DNS
     set(CURLOPT_CONNECTTIMEOUT_MS,
-        static_cast<long>(std::max(until(end_), milliseconds{1}).count()));  // includes TLS
-    trust_own_authorities(easy_);
+        static_cast<long>(std::max(until(deadline_), milliseconds{1}).count()));  // includes TLS
+    apply_ssl_cert_file(easy_);
     set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFODATA, this);
@@ -62,7 +62,7 @@ void SecureStream::connect(const std::string& address) {
             const auto& self = *static_cast<SecureStream*>(stream);
             curl_off_t connected = 0;
             curl().easy_getinfo(self.easy_, CURLINFO_CONNECT_TIME_T, &connected);
-            return connected == 0 && Clock::now() - self.began_ > self.connect_time_ ? 1 : 0;
+            return connected == 0 && Clock::now() - self.began_ > self.connect_timeout_ ? 1 : 0;
         });
     const CURLcode result = curl().easy_perform(easy_);
     if (result == CURLE_OPERATION_TIMEDOUT) throw HttpFailure{HttpFailure::timed_out};
@@ -79,7 +79,7 @@ void SecureStream::send(std::string_view bytes) {
         if (result == CURLE_AGAIN)
             wait(POLLOUT);
         else if (result != CURLE_OK)
-            throw HttpFailure{HttpFailure::broken};
+            throw HttpFailure{HttpFailure::invalid_response};
         bytes.remove_prefix(sent);
     }
 }
@@ -93,8 +93,8 @@ std::size_t SecureStream::receive(std::string& bytes) {
             wait(POLLIN);
             continue;
         }
-        if (result != CURLE_OK || size == 0) throw HttpFailure{HttpFailure::broken};
-        if (Clock::now() >= end_) throw HttpFailure{HttpFailure::timed_out};  // even if it keeps sending
+        if (result != CURLE_OK || size == 0) throw HttpFailure{HttpFailure::invalid_response};
+        if (Clock::now() >= deadline_) throw HttpFailure{HttpFailure::timed_out};  // even if it keeps sending
         bytes.append(piece, size);
         return size;
     }
@@ -102,7 +102,7 @@ std::size_t SecureStream::receive(std::string& bytes) {
 
 void SecureStream::wait(short event) {
     pollfd ready{socket_, event, 0};
-    const auto left = until(end_);
+    const auto left = until(deadline_);
     if (left.count() <= 0 || ::poll(&ready, 1, static_cast<int>(left.count())) == 0)
         throw HttpFailure{HttpFailure::timed_out};
 }

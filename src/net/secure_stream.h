@@ -13,16 +13,16 @@ class SecureStream {
   public:
     using Clock = std::chrono::steady_clock;
 
-    // `connect_time` limits the DNS lookup and the TCP connection. `end` is the deadline for TLS and
+    // `connect_timeout` limits the DNS lookup and the TCP connection. `deadline` is the deadline for TLS and
     // everything after it.
-    SecureStream(const std::string& host, std::uint16_t port, std::chrono::milliseconds connect_time,
-                 Clock::time_point end);
+    SecureStream(const std::string& host, std::uint16_t port, std::chrono::milliseconds connect_timeout,
+                 Clock::time_point deadline);
     ~SecureStream();
     SecureStream(const SecureStream&) = delete;
 
     void send(std::string_view bytes);
     std::size_t receive(std::string& bytes);  // waits for data, appends it and returns its size
-    void end_at(Clock::time_point end) { end_ = end; }
+    void set_deadline(Clock::time_point deadline) { deadline_ = deadline; }
 
   private:
     void connect(const std::string& address);
@@ -30,9 +30,9 @@ class SecureStream {
 
     void* const easy_;
     int socket_ = -1;
-    const std::chrono::milliseconds connect_time_;
+    const std::chrono::milliseconds connect_timeout_;
     const Clock::time_point began_ = Clock::now();
-    Clock::time_point end_;
+    Clock::time_point deadline_;
 };
 
 }  // namespace net

@@ -22,8 +22,8 @@ std::optional<Range> read_range(std::string_view range, std::uint64_t size) {
     if (!range.starts_with(unit) || dash == std::string_view::npos) return std::nullopt;
     const std::string_view first_text = range.substr(unit.size(), dash - unit.size());
     const std::string_view last_text = range.substr(dash + 1);
-    const auto first = base::read_number<std::uint64_t>(first_text);
-    const auto last = base::read_number<std::uint64_t>(last_text);
+    const auto first = base::parse_number<std::uint64_t>(first_text);
+    const auto last = base::parse_number<std::uint64_t>(last_text);
     if (first && (last || last_text.empty())) return Range{*first, last && *last < size ? *last + 1 : size};
     if (last && first_text.empty()) return Range{size - std::min(*last, size), size};
     return std::nullopt;
@@ -41,14 +41,14 @@ void send(int file, Range part, Stream& stream) {
 
 }  // namespace
 
-Answer serve_file(const Incoming& request, std::string_view type, base::Descriptor file) {
+ServerResponse serve_file(const ServerRequest& request, std::string_view type, base::Descriptor file) {
     struct stat about {};
     if (::fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode))
-        return answer("text/plain", "Not Found", 404);
+        return make_response("text/plain", "Not Found", 404);
     const auto size = static_cast<std::uint64_t>(about.st_size);
     const std::optional<Range> range = read_range(request.header("Range"), size);
     const Range part = range.value_or(Range{0, size});
-    Answer answer;
+    ServerResponse answer;
     answer.headers = {{"Content-Type", std::string{type}}, {"Accept-Ranges", "bytes"}};
     if (range && part.begin >= part.end) {
         answer.status = 416;

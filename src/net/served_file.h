@@ -7,6 +7,6 @@ namespace net {
 
 // Responds with the file, or with the range that the request asks for, as video players do. The file is read
 // while it is sent.
-Answer serve_file(const Incoming& request, std::string_view type, base::Descriptor file);
+ServerResponse serve_file(const ServerRequest& request, std::string_view type, base::Descriptor file);
 
 }  // namespace net

@@ -17,8 +17,8 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/text.h"
-#include "net/caller.h"
 #include "net/form.h"
+#include "net/peer_user.h"
 #include "net/server_socket.h"
 #include "net/url.h"
 
@@ -30,7 +30,7 @@ using boost::system::error_code;
 namespace {
 
 template <class Body>
-void set_head(http::response<Body>& head, const Answer& answer) {
+void set_head(http::response<Body>& head, const ServerResponse& answer) {
     head.result(static_cast<unsigned>(answer.status));
     for (const auto& [name, value] : answer.headers)
         head.insert(name, value);
@@ -40,14 +40,14 @@ void set_head(http::response<Body>& head, const Answer& answer) {
 // client gets it at once.
 class Body final : public Stream {
   public:
-    Body(Socket& socket, std::optional<std::uint64_t> length) : socket_(socket), left_(length) {}
+    Body(Socket& socket, std::optional<std::uint64_t> length) : socket_(socket), remaining_(length) {}
 
     bool write(std::string_view bytes) override {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         if (bytes.empty() || error_) return !error_;
-        if (left_) {
-            bytes = bytes.substr(0, *left_);
-            *left_ -= bytes.size();
+        if (remaining_) {
+            bytes = bytes.substr(0, *remaining_);
+            *remaining_ -= bytes.size();
             asio::write(socket_, asio::buffer(bytes), error_);
         } else {
             asio::write(socket_, http::make_chunk(asio::buffer(bytes)), error_);
@@ -56,30 +56,30 @@ class Body final : public Stream {
     }
     // Ends the body. Returns whether the client got all of it.
     bool finish() {
-        const std::lock_guard held{mutex_};
-        if (left_) return !error_ && *left_ == 0;
+        const std::lock_guard lock{mutex_};
+        if (remaining_) return !error_ && *remaining_ == 0;
         if (!error_) asio::write(socket_, http::make_chunk_last(), error_);
         return !error_;
     }
 
   private:
     Socket& socket_;
-    std::optional<std::uint64_t> left_ GUARDED_BY(mutex_);
+    std::optional<std::uint64_t> remaining_ GUARDED_BY(mutex_);
     std::mutex mutex_;
     error_code error_ GUARDED_BY(mutex_);
 };
 
-Answer run_route(const Route& route, const Incoming& request) {
+ServerResponse run_route(const Route& route, const ServerRequest& request) {
     try {
-        return route.run(request);
+        return route.handler(request);
     } catch (const Failure& failure) {
-        return answer("text/plain; charset=utf-8", failure.what(), 500);
+        return make_response("text/plain; charset=utf-8", failure.what(), 500);
     } catch (const std::exception&) {
-        return answer("text/plain; charset=utf-8", "The request failed", 500);
+        return make_response("text/plain; charset=utf-8", "The request failed", 500);
     }
 }
 
-bool fits(const Route& route, std::string_view path) {
+bool matches(const Route& route, std::string_view path) {
     std::string_view pattern = route.path;
     if (!pattern.ends_with('*')) return path == pattern;
     pattern.remove_suffix(1);
@@ -93,12 +93,12 @@ bool is_malformed(const error_code& error) {
 }
 
 // State of a connection that decides whether it is closed to make room for another.
-struct Standing {
-    std::atomic<std::chrono::steady_clock::time_point> quiet_since = std::chrono::steady_clock::now();
+struct ConnectionState {
+    std::atomic<std::chrono::steady_clock::time_point> idle_since = std::chrono::steady_clock::now();
     std::atomic<bool> is_trusted = false;
 
-    void note_request() {
-        quiet_since = std::chrono::steady_clock::now();
+    void record_request() {
+        idle_since = std::chrono::steady_clock::now();
         is_trusted = false;
     }
 };
@@ -106,23 +106,24 @@ struct Standing {
 using Head = http::request_parser<http::empty_body>;
 
 // Sends "100 Continue" if the client waits for it before sending the body.
-error_code agree_to_go_on(Socket& socket, std::string_view expected) {
+error_code send_continue(Socket& socket, std::string_view expected) {
     error_code error;
     if (base::ascii_lower(expected) != "100-continue") return error;
-    http::response<http::empty_body> go_on{http::status::continue_, 11};
-    http::write(socket, go_on, error);
+    http::response<http::empty_body> continue_response{http::status::continue_, 11};
+    http::write(socket, continue_response, error);
     return error;
 }
 
-class Rest final : public Arriving {
+class RequestBody final : public BodyReader {
   public:
-    Rest(Socket& socket, boost::beast::flat_buffer& buffer, Head&& head, Standing& standing)
-        : socket_(socket), buffer_(buffer), parser_(std::move(head)), standing_(standing) {}
-    ~Rest() = default;
+    RequestBody(Socket& socket, boost::beast::flat_buffer& buffer, Head&& head,
+                ConnectionState& connection_state)
+        : socket_(socket), buffer_(buffer), parser_(std::move(head)), connection_state_(connection_state) {}
+    ~RequestBody() = default;
 
     std::string_view read() override {
         if (!std::exchange(has_begun_, true) && !parser_.is_done())
-            agree_to_go_on(socket_, parser_.get()[http::field::expect]);
+            send_continue(socket_, parser_.get()[http::field::expect]);
         piece_.resize(64 * 1024);
         std::size_t count = 0;
         while (count == 0 && !parser_.is_done()) {
@@ -137,22 +138,22 @@ class Rest final : public Arriving {
         return std::string_view{piece_}.substr(0, count);
     }
 
-    std::optional<std::string> read_all(std::size_t most, std::chrono::milliseconds time) override {
-        if (parser_.content_length().value_or(0) > most) return std::nullopt;
-        socket_.limit(time);
+    std::optional<std::string> read_all(std::size_t max_bytes, std::chrono::milliseconds timeout) override {
+        if (parser_.content_length().value_or(0) > max_bytes) return std::nullopt;
+        socket_.set_time_limit(timeout);
         std::string body;
         try {
-            for (std::string_view piece = read(); !piece.empty() && body.size() <= most; piece = read())
+            for (std::string_view piece = read(); !piece.empty() && body.size() <= max_bytes; piece = read())
                 body += piece;
         } catch (const boost::system::system_error&) {
             return std::nullopt;
         }
-        socket_.limit(std::nullopt);
-        if (body.size() > most) return std::nullopt;
+        socket_.set_time_limit(std::nullopt);
+        if (body.size() > max_bytes) return std::nullopt;
         return body;
     }
 
-    void trust() override { standing_.is_trusted = true; }
+    void trust() override { connection_state_.is_trusted = true; }
 
     // Whether the whole request was read, so that the next one can follow.
     bool is_done() const { return parser_.is_done(); }
@@ -161,75 +162,76 @@ class Rest final : public Arriving {
     Socket& socket_;
     boost::beast::flat_buffer& buffer_;
     http::request_parser<http::buffer_body> parser_;
-    Standing& standing_;
+    ConnectionState& connection_state_;
     std::string piece_;
     bool has_begun_ = false;
 };
 
 // Serves the requests of a connection, one after the other.
-class Conversation {
+class ConnectionHandler {
   public:
-    Conversation(Socket& socket, const std::vector<Route>& routes, std::chrono::milliseconds head_time,
-                 Standing& standing, std::string peer, std::stop_token stop)
+    ConnectionHandler(Socket& socket, const std::vector<Route>& routes,
+                      std::chrono::milliseconds header_timeout, ConnectionState& connection_state,
+                      std::string peer, std::stop_token stop)
         : socket_(socket),
           routes_(routes),
-          head_time_(head_time),
-          standing_(standing),
+          header_timeout_(header_timeout),
+          connection_state_(connection_state),
           peer_(std::move(peer)),
           stop_(std::move(stop)) {}
 
     void run() {
-        while (!stop_.stop_requested() && serve_one()) {
+        while (!stop_.stop_requested() && serve_request()) {
         }
     }
 
   private:
     using Parser = http::request_parser<http::string_body>;
 
-    bool serve_one() {
+    bool serve_request() {
         if (buffer_.size() == 0 && !socket_.wait_for_bytes()) return false;
         Head head;
         head.body_limit(boost::none);  // until the route is known
         error_code error;
-        socket_.limit(head_time_);
+        socket_.set_time_limit(header_timeout_);
         http::read_header(socket_, buffer_, head, error);
-        socket_.limit(std::nullopt);
-        if (is_malformed(error)) return refuse(400);
+        socket_.set_time_limit(std::nullopt);
+        if (is_malformed(error)) return send_error(400);
         if (error) return false;
-        standing_.note_request();
+        connection_state_.record_request();
 
-        Incoming request = read_head(head.get());
+        ServerRequest request = read_head(head.get());
         const Route* const route = find_route(request);
         if (!route) return false;
-        if (route->reads_itself) return serve_early(std::move(head), *route, request);
+        if (route->streams_body) return serve_streamed(std::move(head), *route, request);
         Parser parser{std::move(head)};
         if (!read_body(parser, *route, request)) return false;
-        const bool goes_on = parser.get().keep_alive();
+        const bool keep_alive = parser.get().keep_alive();
 
-        const Answer answer = run_route(*route, request);
-        if (answer.talk) return talk(parser.release(), answer, route->most_body);
-        return give(answer, request, goes_on) && goes_on;
+        const ServerResponse answer = run_route(*route, request);
+        if (answer.on_web_socket) return serve_web_socket(parser.release(), answer, route->max_body);
+        return send_response(answer, request, keep_alive) && keep_alive;
     }
 
     // For a route that reads the body itself. If it leaves some unread, the connection ends, because that
     // would be taken for the next request.
-    bool serve_early(Head&& head, const Route& route, Incoming& request) {
-        const bool is_kept = head.get().keep_alive();
-        Rest rest{socket_, buffer_, std::move(head), standing_};
-        request.rest = &rest;
-        const Answer answer = run_route(route, request);
-        socket_.limit(std::nullopt);
-        const bool goes_on = is_kept && rest.is_done();
-        return give(answer, request, goes_on) && goes_on;
+    bool serve_streamed(Head&& head, const Route& route, ServerRequest& request) {
+        const bool client_keeps_alive = head.get().keep_alive();
+        RequestBody request_body{socket_, buffer_, std::move(head), connection_state_};
+        request.body_reader = &request_body;
+        const ServerResponse answer = run_route(route, request);
+        socket_.set_time_limit(std::nullopt);
+        const bool keep_alive = client_keeps_alive && request_body.is_done();
+        return send_response(answer, request, keep_alive) && keep_alive;
     }
 
-    bool give(const Answer& answer, const Incoming& request, bool goes_on) {
+    bool send_response(const ServerResponse& answer, const ServerRequest& request, bool keep_alive) {
         const bool head_only = request.method == "HEAD";
-        return answer.stream ? stream(answer, head_only) : reply(answer, head_only, goes_on);
+        return answer.stream ? stream(answer, head_only) : reply(answer, head_only, keep_alive);
     }
 
-    Incoming read_head(const http::request<http::empty_body>& head) const {
-        Incoming request;
+    ServerRequest read_head(const http::request<http::empty_body>& head) const {
+        ServerRequest request;
         request.method = std::string{head.method_string()};
         const std::string_view target{head.target().data(), head.target().size()};
         request.target = target;
@@ -243,41 +245,41 @@ class Conversation {
         return request;
     }
 
-    const Route* find_route(const Incoming& request) {
+    const Route* find_route(const ServerRequest& request) {
         bool is_known = false;
         for (const Route& route : routes_) {
-            if (!fits(route, request.path)) continue;
+            if (!matches(route, request.path)) continue;
             is_known = true;
             if (route.method.empty() || route.method == request.method ||
                 (route.method == "GET" && request.method == "HEAD"))
                 return &route;
         }
-        refuse(is_known ? 405 : 404);
+        send_error(is_known ? 405 : 404);
         return nullptr;
     }
 
-    bool read_body(Parser& parser, const Route& route, Incoming& request) {
-        if (parser.content_length().value_or(0) > route.most_body) return refuse(413);
-        parser.body_limit(route.most_body);
-        error_code error = agree_to_go_on(socket_, request.header("expect"));
+    bool read_body(Parser& parser, const Route& route, ServerRequest& request) {
+        if (parser.content_length().value_or(0) > route.max_body) return send_error(413);
+        parser.body_limit(route.max_body);
+        error_code error = send_continue(socket_, request.header("expect"));
         if (!error) http::read(socket_, buffer_, parser, error);
-        if (error == http::error::body_limit) return refuse(413);
+        if (error == http::error::body_limit) return send_error(413);
         request.body = parser.get().body();
         return !error;
     }
 
     // Sends an error status and returns false to end the connection, as the rest of the request isn't read.
-    bool refuse(int status) {
-        reply(answer("text/plain; charset=utf-8", std::string{http::obsolete_reason(http::status(status))},
-                     status),
+    bool send_error(int status) {
+        reply(make_response("text/plain; charset=utf-8",
+                            std::string{http::obsolete_reason(http::status(status))}, status),
               false, false);
         return false;
     }
 
-    bool reply(const Answer& answer, bool head_only, bool goes_on) {
+    bool reply(const ServerResponse& answer, bool head_only, bool keep_alive) {
         http::response<http::span_body<const char>> response;
         set_head(response, answer);
-        response.keep_alive(goes_on);
+        response.keep_alive(keep_alive);
         response.content_length(answer.body.size());
         if (!head_only) response.body() = {answer.body.data(), answer.body.size()};
         error_code error;
@@ -285,7 +287,7 @@ class Conversation {
         return !error;
     }
 
-    bool stream(const Answer& answer, bool head_only) {
+    bool stream(const ServerResponse& answer, bool head_only) {
         http::response<http::empty_body> head;
         set_head(head, answer);
         if (answer.length)
@@ -305,22 +307,23 @@ class Conversation {
         return body.finish();
     }
 
-    bool talk(const http::request<http::string_body>& request, const Answer& answer, std::size_t most) {
-        if (!boost::beast::websocket::is_upgrade(request)) return refuse(426);
-        run_web_socket(socket_, request, most, answer.talk);
+    bool serve_web_socket(const http::request<http::string_body>& request, const ServerResponse& answer,
+                          std::size_t max_bytes) {
+        if (!boost::beast::websocket::is_upgrade(request)) return send_error(426);
+        run_web_socket(socket_, request, max_bytes, answer.on_web_socket);
         return false;
     }
 
     Socket& socket_;
     const std::vector<Route>& routes_;
-    const std::chrono::milliseconds head_time_;
-    Standing& standing_;
+    const std::chrono::milliseconds header_timeout_;
+    ConnectionState& connection_state_;
     const std::string peer_;
     const std::stop_token stop_;
     boost::beast::flat_buffer buffer_;
 };
 
-std::string text_of(const sockaddr_storage& address) {
+std::string ip_text(const sockaddr_storage& address) {
     char text[INET6_ADDRSTRLEN] = "";
     const void* const ip =
         address.ss_family == AF_INET
@@ -331,14 +334,14 @@ std::string text_of(const sockaddr_storage& address) {
 }
 
 base::Descriptor listen_at(const std::string& address, int port) {
-    sockaddr_in place{};
-    place.sin_family = AF_INET;
-    place.sin_port = htons(static_cast<std::uint16_t>(port));
+    sockaddr_in endpoint{};
+    endpoint.sin_family = AF_INET;
+    endpoint.sin_port = htons(static_cast<std::uint16_t>(port));
     base::Descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     const int yes = 1;
     ::setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-    if (!listener || ::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1 ||
-        ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0 ||
+    if (!listener || ::inet_pton(AF_INET, address.c_str(), &endpoint.sin_addr) != 1 ||
+        ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&endpoint), sizeof endpoint) != 0 ||
         ::listen(listener.get(), SOMAXCONN) != 0)
         throw Failure{"Port " + std::to_string(port) + " cannot be used"};
     return listener;
@@ -349,9 +352,9 @@ base::Descriptor listen_at(const std::string& address, int port) {
 struct Server::State {
     struct Connection {
         base::Descriptor descriptor;
-        Standing standing;
+        ConnectionState connection_state;
         std::jthread thread;
-        bool is_dismissed = false;
+        bool is_closing = false;
         bool ended = false;
     };
 
@@ -362,7 +365,7 @@ struct Server::State {
     std::mutex mutex;
     std::condition_variable changed;
     std::list<Connection> connections GUARDED_BY(mutex);
-    std::jthread accepting;
+    std::jthread accept_thread;
 
     void accept_all() {
         while (!stop.stop_requested()) {
@@ -371,7 +374,7 @@ struct Server::State {
             base::Descriptor client{
                 ::accept4(listener.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC)};
             if (client) {
-                start(std::move(client), text_of(peer));
+                start(std::move(client), ip_text(peer));
             } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == ENOBUFS) {
                 std::this_thread::sleep_for(std::chrono::milliseconds{50});  // until resources are free
             }
@@ -381,11 +384,11 @@ struct Server::State {
     void start(base::Descriptor client, std::string peer) {
         const int yes = 1;
         ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-        std::unique_lock held{mutex};
-        changed.wait(held, [&]() NEEDS_LOCK(mutex) {
+        std::unique_lock lock{mutex};
+        changed.wait(lock, [&]() NEEDS_LOCK(mutex) {
             connections.remove_if([](const Connection& connection) { return connection.ended; });
-            if (connections.size() < options.connections || stop.stop_requested()) return true;
-            if (options.makes_room) dismiss_quietest();
+            if (connections.size() < options.max_connections || stop.stop_requested()) return true;
+            if (options.closes_idle_connections) close_idlest();
             return false;
         });
         if (stop.stop_requested()) return;
@@ -399,28 +402,30 @@ struct Server::State {
         }
     }
 
-    void dismiss_quietest() NEEDS_LOCK(mutex) {
-        Connection* quietest = nullptr;
+    void close_idlest() NEEDS_LOCK(mutex) {
+        Connection* idlest = nullptr;
         for (Connection& connection : connections) {
-            if (connection.standing.is_trusted || connection.is_dismissed) continue;
-            if (!quietest || connection.standing.quiet_since.load() < quietest->standing.quiet_since.load())
-                quietest = &connection;
+            if (connection.connection_state.is_trusted || connection.is_closing) continue;
+            if (!idlest ||
+                connection.connection_state.idle_since.load() < idlest->connection_state.idle_since.load())
+                idlest = &connection;
         }
-        if (!quietest) return;
-        quietest->is_dismissed = true;
-        ::shutdown(quietest->descriptor.get(), SHUT_RDWR);
+        if (!idlest) return;
+        idlest->is_closing = true;
+        ::shutdown(idlest->descriptor.get(), SHUT_RDWR);
     }
 
     void serve(Connection& connection, const std::string& peer) {
         if (!options.this_user_only || is_from_this_user(connection.descriptor.get())) {
-            Socket socket{connection.descriptor.get(), options.patience};
-            Conversation{socket, routes, options.head_time, connection.standing, peer, stop.get_token()}
+            Socket socket{connection.descriptor.get(), options.io_timeout};
+            ConnectionHandler{socket, routes,          options.header_timeout, connection.connection_state,
+                              peer,   stop.get_token()}
                 .run();
-            socket.end();
+            socket.close_gracefully();
         } else {
             ::shutdown(connection.descriptor.get(), SHUT_RDWR);
         }
-        const std::lock_guard held{mutex};
+        const std::lock_guard lock{mutex};
         connection.ended = true;
         changed.notify_all();
     }
@@ -430,37 +435,37 @@ Server::Server(std::vector<Route> routes, const Options& options) : state_(std::
     state_->routes = std::move(routes);
     state_->options = options;
     state_->listener = listen_at(options.address, options.port);
-    state_->accepting = std::jthread{[state = state_.get()] { state->accept_all(); }};
+    state_->accept_thread = std::jthread{[state = state_.get()] { state->accept_all(); }};
 }
 
 Server::~Server() {
     {
-        const std::lock_guard held{state_->mutex};
+        const std::lock_guard lock{state_->mutex};
         state_->stop.request_stop();
         for (const auto& connection : state_->connections)
             ::shutdown(connection.descriptor.get(), SHUT_RDWR);
     }
     state_->changed.notify_all();
     ::shutdown(state_->listener.get(), SHUT_RDWR);  // wakes accept4()
-    state_->accepting.join();
+    state_->accept_thread.join();
     std::list<State::Connection> last;  // joined without the lock, which the threads take at their end
-    const std::lock_guard held{state_->mutex};
+    const std::lock_guard lock{state_->mutex};
     last.swap(state_->connections);
 }
 
 int Server::port() const {
-    sockaddr_in place{};
-    socklen_t size = sizeof place;
-    ::getsockname(state_->listener.get(), reinterpret_cast<sockaddr*>(&place), &size);
-    return ntohs(place.sin_port);
+    sockaddr_in endpoint{};
+    socklen_t size = sizeof endpoint;
+    ::getsockname(state_->listener.get(), reinterpret_cast<sockaddr*>(&endpoint), &size);
+    return ntohs(endpoint.sin_port);
 }
 
-Answer answer(std::string_view type, std::string body, int status) {
+ServerResponse make_response(std::string_view type, std::string body, int status) {
     return {.status = status, .headers = {{"Content-Type", std::string{type}}}, .body = std::move(body)};
 }
 
-std::optional<std::string> Incoming::parameter(std::string_view name) const {
-    for (auto& [given, value] : read_fields(query))
+std::optional<std::string> ServerRequest::parameter(std::string_view name) const {
+    for (auto& [given, value] : decode_fields(query))
         if (given == name) return std::move(value);
     return std::nullopt;
 }

@@ -24,14 +24,14 @@ namespace asio = boost::asio;
 // A blocking socket with time limits. Asio's own sockets support them only for asynchronous calls.
 class Socket {
   public:
-    Socket(int descriptor, std::chrono::milliseconds patience)
-        : descriptor_(descriptor), patience_(patience) {}
+    Socket(int descriptor, std::chrono::milliseconds max_wait)
+        : descriptor_(descriptor), max_wait_(max_wait) {}
     int descriptor() const { return descriptor_; }
 
     // Sets a time limit for everything that follows. nullopt: only each single wait is limited.
-    void limit(std::optional<std::chrono::milliseconds> time) {
-        end_.reset();
-        if (time) end_ = std::chrono::steady_clock::now() + *time;
+    void set_time_limit(std::optional<std::chrono::milliseconds> time) {
+        deadline_.reset();
+        if (time) deadline_ = std::chrono::steady_clock::now() + *time;
     }
 
     bool wait_for_bytes() {
@@ -76,10 +76,10 @@ class Socket {
 
     // Ends the connection, but first reads on for a moment: closing it with unread bytes would destroy a
     // response that is still on its way.
-    void end() {
+    void close_gracefully() {
         ::shutdown(descriptor_, SHUT_WR);
-        patience_ = std::chrono::milliseconds{500};
-        limit(std::chrono::seconds{5});
+        max_wait_ = std::chrono::milliseconds{500};
+        set_time_limit(std::chrono::seconds{5});
         char bytes[16 * 1024];
         boost::system::error_code error;
         while (!error)
@@ -105,9 +105,10 @@ class Socket {
     }
     std::chrono::milliseconds time_left() const {
         using std::chrono::milliseconds;
-        if (!end_) return patience_;
-        const auto left = std::chrono::duration_cast<milliseconds>(*end_ - std::chrono::steady_clock::now());
-        return std::clamp(left, milliseconds{0}, patience_);
+        if (!deadline_) return max_wait_;
+        const auto left =
+            std::chrono::duration_cast<milliseconds>(*deadline_ - std::chrono::steady_clock::now());
+        return std::clamp(left, milliseconds{0}, max_wait_);
     }
     static std::size_t checked(ssize_t count, boost::system::error_code& error) {
         if (count >= 0) return static_cast<std::size_t>(count);
@@ -116,13 +117,13 @@ class Socket {
     }
 
     int descriptor_;
-    std::chrono::milliseconds patience_;
-    std::optional<std::chrono::steady_clock::time_point> end_;
+    std::chrono::milliseconds max_wait_;
+    std::optional<std::chrono::steady_clock::time_point> deadline_;
 };
 
-// Accepts the request and runs `talk` to its end.
+// Accepts the request and runs `handler` to its end.
 void run_web_socket(Socket& socket,
                     const boost::beast::http::request<boost::beast::http::string_body>& request,
-                    std::size_t most_message, const std::function<void(WebSocket&)>& talk);
+                    std::size_t max_message, const std::function<void(WebSocket&)>& handler);
 
 }  // namespace net

@@ -15,11 +15,11 @@ namespace net {
 
 namespace {
 
-struct Parts {
+struct CurlUrl {
     CURLU* handle = curl().url();
-    Parts() = default;
-    Parts(const Parts&) = delete;
-    ~Parts() { curl().url_cleanup(handle); }
+    CurlUrl() = default;
+    CurlUrl(const CurlUrl&) = delete;
+    ~CurlUrl() { curl().url_cleanup(handle); }
 
     bool set(const std::string& address) {
         constexpr unsigned flags = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
@@ -69,7 +69,7 @@ int default_port(std::string_view scheme) {
     return 0;
 }
 
-std::optional<Url> read(Parts& parts, bool again = false) {
+std::optional<Url> read_parts(CurlUrl& parts, bool is_normalized = false) {
     const auto scheme = parts.get(CURLUPART_SCHEME);
     auto host = parts.get(CURLUPART_HOST);
     if (!scheme || !host || host->empty()) return std::nullopt;
@@ -84,11 +84,11 @@ std::optional<Url> read(Parts& parts, bool again = false) {
     if (plain.ends_with('.') && ends_in_number(std::string_view{plain}.substr(0, plain.size() - 1)))
         plain.pop_back();
     if (plain != *host) {
-        if (again || curl().url_set(parts.handle, CURLUPART_HOST, plain.c_str(), 0) != CURLUE_OK)
+        if (is_normalized || curl().url_set(parts.handle, CURLUPART_HOST, plain.c_str(), 0) != CURLUE_OK)
             return std::nullopt;
-        const auto whole = parts.get(CURLUPART_URL);
-        if (!whole || !parts.set(*whole)) return std::nullopt;
-        return read(parts, true);
+        const auto normalized = parts.get(CURLUPART_URL);
+        if (!normalized || !parts.set(*normalized)) return std::nullopt;
+        return read_parts(parts, true);
     }
 
     Url url;
@@ -96,11 +96,11 @@ std::optional<Url> read(Parts& parts, bool again = false) {
     url.host = base::ascii_lower(plain);
     in_addr ipv4;
     if (ends_in_number(url.host) && ::inet_pton(AF_INET, url.host.c_str(), &ipv4) != 1) return std::nullopt;
-    const int usual = default_port(url.scheme);
-    url.port = usual;
+    const int standard_port = default_port(url.scheme);
+    url.port = standard_port;
     if (const auto port = parts.get(CURLUPART_PORT)) {
         std::from_chars(port->data(), port->data() + port->size(), url.port);
-        url.has_port = url.port != usual;
+        url.has_port = url.port != standard_port;
     }
     url.path = parts.get(CURLUPART_PATH).value_or("/");
     url.query = parts.get(CURLUPART_QUERY);
@@ -112,7 +112,7 @@ std::optional<Url> read(Parts& parts, bool again = false) {
 
 // Returns the address in the form that curl parses. nullopt if it has a backslash, which browsers read as a
 // slash and curl doesn't.
-std::optional<std::string> prepared(std::string_view text) {
+std::optional<std::string> prepare_url(std::string_view text) {
     if (text.find('\0') != std::string_view::npos) return std::nullopt;
     if (text.substr(0, text.find_first_of("?#")).find('\\') != std::string_view::npos) return std::nullopt;
     // curl would encode spaces as "+", which is only for forms.
@@ -120,12 +120,12 @@ std::optional<std::string> prepared(std::string_view text) {
 }
 
 bool is_private_ipv4(std::uint32_t address) {
-    const auto within = [&](std::uint32_t network, int bits) {
+    const auto is_in_network = [&](std::uint32_t network, int bits) {
         return (address ^ network) >> (32 - bits) == 0;
     };
-    return within(0x00000000, 8) || within(0x0A000000, 8) || within(0x7F000000, 8) ||
-           within(0xAC100000, 12) || within(0xC0A80000, 16) || within(0xA9FE0000, 16) ||
-           within(0x64400000, 10) || within(0xE0000000, 3);
+    return is_in_network(0x00000000, 8) || is_in_network(0x0A000000, 8) || is_in_network(0x7F000000, 8) ||
+           is_in_network(0xAC100000, 12) || is_in_network(0xC0A80000, 16) || is_in_network(0xA9FE0000, 16) ||
+           is_in_network(0x64400000, 10) || is_in_network(0xE0000000, 3);
 }
 
 struct Ip {
@@ -190,20 +190,20 @@ std::string Url::text() const {
     return origin() + target();
 }
 
-std::optional<Url> read_url(std::string_view text) {
-    const auto address = prepared(text);
+std::optional<Url> parse_url(std::string_view text) {
+    const auto address = prepare_url(text);
     if (!address || address->find("://") == std::string::npos)
         return std::nullopt;  // curl would guess a scheme
-    Parts parts;
+    CurlUrl parts;
     if (!parts.set(*address)) return std::nullopt;
-    return read(parts);
+    return read_parts(parts);
 }
 
-std::optional<Url> read_url(std::string_view reference, const Url& base) {
-    const auto address = prepared(reference);
-    Parts parts;
+std::optional<Url> parse_url(std::string_view reference, const Url& base) {
+    const auto address = prepare_url(reference);
+    CurlUrl parts;
     if (!address || !parts.set(base.text()) || !parts.set(*address)) return std::nullopt;
-    return read(parts);
+    return read_parts(parts);
 }
 
 bool is_local_host(std::string_view host) {
@@ -216,13 +216,13 @@ bool is_private_host(std::string_view host) {
     if (const auto ip = read_ip(host)) return ip->ipv4 ? is_private_ipv4(*ip->ipv4) : is_private_ipv6(*ip);
     const std::string name = plain_name(host);
     if (name.find('.') == std::string::npos) return true;  // resolved only in the local network
-    for (const char* ending : {".localhost", ".local", ".lan", ".home.arpa", ".internal"})
-        if (name.ends_with(ending)) return true;
+    for (const char* suffix : {".localhost", ".local", ".lan", ".home.arpa", ".internal"})
+        if (name.ends_with(suffix)) return true;
     return false;
 }
 
-bool may_get_key(std::string_view address) {
-    const std::optional<Url> url = read_url(address);
+bool may_receive_key(std::string_view address) {
+    const std::optional<Url> url = parse_url(address);
     return url && url->scheme == "https" && !url->has_login &&
            address.find_first_of("?#") == std::string_view::npos;
 }

@@ -26,19 +26,19 @@ struct Url {
 };
 
 // Parses a URL of any scheme. nullopt if it is invalid or names no host.
-std::optional<Url> read_url(std::string_view text);
+std::optional<Url> parse_url(std::string_view text);
 
 // Resolves a link or redirect found at `base`.
-std::optional<Url> read_url(std::string_view reference, const Url& base);
+std::optional<Url> parse_url(std::string_view reference, const Url& base);
 
-// For hosts from read_url(), or the text of an IP address. A public name may still resolve to a private
-// address, which the HTTP client checks (Request::reach).
+// For hosts from parse_url(), or the text of an IP address. A public name may still resolve to a private
+// address, which the HTTP client checks (Request::allowed_hosts).
 bool is_local_host(std::string_view host);    // this machine only
 bool is_private_host(std::string_view host);  // this machine, private, link-local and other non-public ranges
 
 // Whether the user's key may be sent to this address of their own service. It must be https, without login,
 // query and fragment.
-bool may_get_key(std::string_view address);
+bool may_receive_key(std::string_view address);
 
 std::string percent_encode(std::string_view text);  // all but letters, digits and "-._~"
 std::string percent_decode(std::string_view text);

@@ -1,8 +1,8 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <unistd.h>
 
+#include "net/async_web_socket.h"
 #include "net/server_socket.h"
-#include "net/talk.h"
 
 namespace net {
 
@@ -10,15 +10,15 @@ namespace {
 
 using asio::ip::tcp;
 
-class Accepted final : public Talk<tcp::socket> {
+class ServerWebSocket final : public AsyncWebSocket<tcp::socket> {
   public:
-    Accepted(Socket& socket, std::size_t most_message) {
+    ServerWebSocket(Socket& socket, std::size_t max_message) {
         sockaddr_storage own{};
         socklen_t size = sizeof own;
         ::getsockname(socket.descriptor(), reinterpret_cast<sockaddr*>(&own), &size);
         stream_.next_layer().assign(own.ss_family == AF_INET ? tcp::v4() : tcp::v6(),
                                     ::dup(socket.descriptor()));
-        stream_.read_message_max(most_message);
+        stream_.read_message_max(max_message);
         auto limits = websocket::stream_base::timeout::suggested(boost::beast::role_type::server);
         limits.keep_alive_pings = true;
         stream_.set_option(limits);
@@ -36,11 +36,11 @@ class Accepted final : public Talk<tcp::socket> {
 
 void run_web_socket(Socket& socket,
                     const boost::beast::http::request<boost::beast::http::string_body>& request,
-                    std::size_t most_message, const std::function<void(WebSocket&)>& talk) {
-    Accepted connection{socket, most_message};
+                    std::size_t max_message, const std::function<void(WebSocket&)>& handler) {
+    ServerWebSocket connection{socket, max_message};
     if (!connection.accept(request)) return;
     try {
-        talk(connection);
+        handler(connection);
     } catch (const std::exception&) {
         return;  // closes the connection, which tells the client
     }

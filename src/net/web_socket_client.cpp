@@ -4,11 +4,11 @@
 
 namespace net {
 
-std::shared_ptr<WebSocket> connect(const WebSocketRequest& request) {
+std::shared_ptr<WebSocket> open_web_socket(const WebSocketRequest& request) {
     static const auto open = *static_cast<const ConnectWebSocket*>(
-        platform::open_module("tavrel-web-socket.so", web_socket_symbol));
-    const auto url = read_url(request.url);
-    if (!url) throw HttpFailure{HttpFailure::bad_address};
+        platform::load_module("tavrel-web-socket.so", web_socket_symbol));
+    const auto url = parse_url(request.url);
+    if (!url) throw HttpFailure{HttpFailure::invalid_url};
     const std::string port = std::to_string(url->port);
     return open(request, {.is_secure = url->scheme == "wss",
                           .host = url->bare_host(),

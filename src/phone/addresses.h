@@ -15,6 +15,6 @@ std::optional<std::string> home_network();
 
 // Whether this IP address may send requests. Allows the user's Tailscale network and this computer itself,
 // which forwards requests from Tailscale and the relay.
-bool may_call(std::string_view peer);
+bool is_allowed_peer(std::string_view peer);
 
 }  // namespace phone

@@ -12,9 +12,9 @@ namespace phone {
 namespace {
 
 constexpr const char* row_id = "mobile-devices";
-constexpr std::size_t shortest_token = 32;
-constexpr std::size_t longest_name = 60;
-constexpr std::int64_t between_visits = 300;
+constexpr std::size_t min_token_length = 32;
+constexpr std::size_t max_name_length = 60;
+constexpr std::int64_t last_seen_interval = 300;
 
 void save_paired_devices(store::Connection& db, const Json& devices) {
     store::save_record(db, store::Table::settings, {{"id", row_id}, {"devices", devices}});
@@ -22,7 +22,7 @@ void save_paired_devices(store::Connection& db, const Json& devices) {
 
 // Returns an array, empty if the list is missing or damaged. Fails if the row can't be opened.
 Json load_paired_devices(store::Connection& db) {
-    const store::Record row = store::load_needed(db, store::Table::settings, row_id);
+    const store::Record row = store::load_record_strict(db, store::Table::settings, row_id);
     return row ? base::array(*row, "devices") : Json::array();
 }
 
@@ -41,7 +41,7 @@ std::string add_device(store::Connection& db, std::string_view name) {
     Json devices = load_paired_devices(db);
     const std::int64_t now = base::now_seconds();
     devices.push_back({{"id", base::new_uuid()},
-                       {"name", base::first_characters(name, longest_name)},
+                       {"name", base::first_characters(name, max_name_length)},
                        {"hash", base::sha256_hex(token)},
                        {"createdAt", now},
                        {"lastSeen", now}});
@@ -50,30 +50,30 @@ std::string add_device(store::Connection& db, std::string_view name) {
 }
 
 void remove_device(store::Connection& db, std::string_view id) {
-    Json left = Json::array();
+    Json remaining = Json::array();
     for (const Json& device : load_paired_devices(db))
-        if (!base::is_text(device, "id", id)) left.push_back(device);
-    save_paired_devices(db, left);
+        if (!base::text_equals(device, "id", id)) remaining.push_back(device);
+    save_paired_devices(db, remaining);
 }
 
 std::optional<Json> find_device_by_token(store::Connection& db, std::string_view token) {
-    if (token.size() < shortest_token) return std::nullopt;
+    if (token.size() < min_token_length) return std::nullopt;
     const std::string digest = base::sha256_hex(token);
     for (const Json& device : load_paired_devices(db))
-        if (base::is_text(device, "hash", digest)) return device;
+        if (base::text_equals(device, "hash", digest)) return device;
     return std::nullopt;
 }
 
 std::optional<Json> find_device(store::Connection& db, std::string_view authorization) {
-    constexpr std::string_view kind = "Bearer ";
-    if (!authorization.starts_with(kind)) return std::nullopt;
-    return find_device_by_token(db, authorization.substr(kind.size()));
+    constexpr std::string_view scheme = "Bearer ";
+    if (!authorization.starts_with(scheme)) return std::nullopt;
+    return find_device_by_token(db, authorization.substr(scheme.size()));
 }
 
 void touch_device_last_seen(store::Connection& db, const Json& device) {
     const std::int64_t now = base::now_seconds();
     const std::int64_t before = base::integer(device, "lastSeen", -1);
-    if (before >= 0 && now - before <= between_visits) return;
+    if (before >= 0 && now - before <= last_seen_interval) return;
     Json devices = load_paired_devices(db);
     for (Json& one : devices)
         if (base::member(one, "id") == base::member(device, "id")) one["lastSeen"] = now;
@@ -84,13 +84,13 @@ void touch_device_last_seen(store::Connection& db, const Json& device) {
     }
 }
 
-std::string random_text(std::string_view letters, std::size_t length) {
-    const std::size_t fair = 256 / letters.size() * letters.size();
+std::string random_text(std::string_view alphabet, std::size_t length) {
+    const std::size_t unbiased_limit = 256 / alphabet.size() * alphabet.size();
     std::string text;
     while (text.size() < length) {
         for (const char byte : base::random_bytes(length)) {
             const auto number = static_cast<unsigned char>(byte);
-            if (number < fair && text.size() < length) text += letters[number % letters.size()];
+            if (number < unbiased_limit && text.size() < length) text += alphabet[number % alphabet.size()];
         }
     }
     return text;

@@ -20,6 +20,6 @@ std::optional<Json> find_device(store::Connection& db, std::string_view authoriz
 void touch_device_last_seen(store::Connection& db, const Json& device);  // writes every 5 minutes at most
 
 // Returns random text in which all of these letters are equally likely.
-std::string random_text(std::string_view letters, std::size_t length);
+std::string random_text(std::string_view alphabet, std::size_t length);
 
 }  // namespace phone

@@ -9,56 +9,56 @@ namespace phone {
 
 namespace {
 
-constexpr std::chrono::minutes time_for_a_clip{10};
+constexpr std::chrono::minutes clip_timeout{10};
 
-template <class Places>
-class Place {
+template <class Semaphore>
+class Slot {
   public:
-    explicit Place(Places& places) : places_(places), is_taken_(places.try_acquire()) {}
-    ~Place() {
-        if (is_taken_) places_.release();
+    explicit Slot(Semaphore& semaphore) : semaphore_(semaphore), is_acquired_(semaphore.try_acquire()) {}
+    ~Slot() {
+        if (is_acquired_) semaphore_.release();
     }
-    Place(const Place&) = delete;
-    explicit operator bool() const { return is_taken_; }
+    Slot(const Slot&) = delete;
+    explicit operator bool() const { return is_acquired_; }
 
   private:
-    Places& places_;
-    const bool is_taken_;
+    Semaphore& semaphore_;
+    const bool is_acquired_;
 };
 
-std::counting_semaphore<2> works{2};
-std::binary_semaphore dictations{1};
+std::counting_semaphore<2> request_slots{2};
+std::binary_semaphore dictation_slot{1};
 
 // Reads the whole body before it declines: the phone gets the reason only if it can send everything.
-net::Answer turn_away(const Request& request, const char* sentence) {
+net::ServerResponse reject_busy(const Request& request, const char* message) {
     try {
-        while (!request.incoming.rest->read().empty()) {
+        while (!request.incoming.body_reader->read().empty()) {
         }
     } catch (const std::exception&) {
         // The connection is broken, so the phone won't get the reason.
     }
-    return decline(sentence, 429);
+    return error_response(message, 429);
 }
 
 }  // namespace
 
-net::Answer upload(Computer& computer, const Request& request) {
-    const Place work{works};
-    if (!work)
-        return turn_away(request,
-                         "Právě se zpracovávají jiné soubory nebo diktování. Zkuste to za chvíli znovu.");
+net::ServerResponse upload(Computer& computer, const Request& request) {
+    const Slot slot{request_slots};
+    if (!slot)
+        return reject_busy(request,
+                           "Právě se zpracovávají jiné soubory nebo diktování. Zkuste to za chvíli znovu.");
     return handle_phone_upload(computer.profile.folder, request.incoming);
 }
 
-net::Answer transcribe(Computer& computer, const Request& request) {
-    const Place work{works};
-    const Place dictation{dictations};
-    if (!work || !dictation)
-        return turn_away(request,
-                         "Právě se zpracovává jiné diktování nebo soubory. Zkuste to za chvíli znovu.");
-    auto body = request.incoming.rest->read_all(speech::largest_phone_clip, time_for_a_clip);
-    if (!body) return decline(speech::clip_is_too_long);
-    net::Incoming clip = request.incoming;
+net::ServerResponse transcribe(Computer& computer, const Request& request) {
+    const Slot slot{request_slots};
+    const Slot dictation{dictation_slot};
+    if (!slot || !dictation)
+        return reject_busy(request,
+                           "Právě se zpracovává jiné diktování nebo soubory. Zkuste to za chvíli znovu.");
+    auto body = request.incoming.body_reader->read_all(speech::max_phone_clip, clip_timeout);
+    if (!body) return error_response(speech::clip_is_too_long);
+    net::ServerRequest clip = request.incoming;
     clip.body = std::move(*body);
     return speech::handle_phone_dictation(computer.speech, clip);
 }

@@ -18,25 +18,25 @@ class Pages {
     explicit Pages(const FrontEnd& files) : files_(files) {}
 
     // Returns nullopt for other paths.
-    std::optional<net::Answer> find(std::string_view path) const;
+    std::optional<net::ServerResponse> find(std::string_view path) const;
 
     // Content-Security-Policy that allows only the scripts in the page.
-    const std::string& policy() const { return known().policy; }
+    const std::string& policy() const { return index().policy; }
 
     // Tells a phone that connects over the plain home network to use an encrypted connection.
-    static net::Answer wrong_way();
+    static net::ServerResponse encrypted_only_page();
 
   private:
-    struct Known {
+    struct Index {
         std::map<std::string, std::string, std::less<>> assets;  // plain name -> key
         std::string policy;
     };
-    const Known& known() const;  // built for the first request
+    const Index& index() const;  // built for the first request
     std::optional<std::string> key_of(std::string_view path) const;
 
     const FrontEnd files_;
-    mutable std::once_flag is_known_;
-    mutable Known known_;
+    mutable std::once_flag index_once_;
+    mutable Index index_;
 };
 
 }  // namespace phone

@@ -11,11 +11,11 @@ namespace phone {
 
 namespace {
 
-constexpr int most_failures = 30;
-constexpr int most_of_one_client = 5;
+constexpr int max_failures = 30;
+constexpr int max_client_failures = 5;
 constexpr const char* wrong_code = "Kód je špatně nebo vypršel. Na počítači zobraz nový.";
 
-std::string as_shown(std::string_view code) {
+std::string normalize_code(std::string_view code) {
     std::string text{base::trim(code)};
     std::ranges::transform(text, text.begin(), [](char c) { return 'a' <= c && c <= 'z' ? c - 32 : c; });
     return text;
@@ -23,27 +23,27 @@ std::string as_shown(std::string_view code) {
 
 }  // namespace
 
-std::string Pairing::begin() {
+std::string Pairing::create_code() {
     // Without letters and digits that are easily confused.
     std::string code = random_text("ABCDEFGHJKLMNPQRSTUVWXYZ23456789", 8);
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     pending_ = Pending{.code = code, .expires = base::now_seconds() + lifetime};
     return code;
 }
 
-void Pairing::end() {
-    const std::lock_guard held{mutex_};
+void Pairing::revoke_code() {
+    const std::lock_guard lock{mutex_};
     pending_.reset();
 }
 
 std::string Pairing::pair(store::Connection& db, const Json& request, const std::string& client) {
-    const std::lock_guard held{mutex_};
-    if (!pending_ || base::now_seconds() >= pending_->expires || pending_->failures >= most_failures ||
-        pending_->failures_of[client] >= most_of_one_client)
+    const std::lock_guard lock{mutex_};
+    if (!pending_ || base::now_seconds() >= pending_->expires || pending_->failures >= max_failures ||
+        pending_->client_failures[client] >= max_client_failures)
         throw Failure{wrong_code};
-    if (as_shown(base::text(request, "code")) != pending_->code) {
+    if (normalize_code(base::text(request, "code")) != pending_->code) {
         ++pending_->failures;
-        ++pending_->failures_of[client];
+        ++pending_->client_failures[client];
         throw Failure{wrong_code};
     }
     pending_.reset();  // used up, even if the next line fails

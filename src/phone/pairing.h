@@ -18,8 +18,8 @@ class Pairing {
   public:
     static constexpr std::int64_t lifetime = 600;  // seconds
 
-    std::string begin();  // replaces an earlier code
-    void end();
+    std::string create_code();  // replaces an earlier code
+    void revoke_code();
 
     // Pairs a phone that sends {code, name}, and returns its token. Fails with a message for the phone.
     std::string pair(store::Connection& db, const Json& request, const std::string& client);
@@ -29,7 +29,7 @@ class Pairing {
         std::string code;
         std::int64_t expires = 0;
         int failures = 0;
-        std::map<std::string, int> failures_of;  // by client
+        std::map<std::string, int> client_failures;
     };
 
     std::mutex mutex_;  // lock order: after the workspace lock

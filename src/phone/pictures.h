@@ -2,11 +2,10 @@
 
 #include "phone/request.h"
 
-// Images for the phone.
 namespace phone {
 
-net::Answer agent_picture(Computer& computer, const Request& request);  // only an uploaded avatar
-net::Answer project_icon(Computer& computer, const Request& request);
-net::Answer image(Computer& computer, const Request& request);  // of a run, or of a waiting post
+net::ServerResponse agent_picture(Computer& computer, const Request& request);  // only an uploaded avatar
+net::ServerResponse project_icon(Computer& computer, const Request& request);
+net::ServerResponse image(Computer& computer, const Request& request);  // of a run, or of a waiting post
 
 }  // namespace phone

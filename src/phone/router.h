@@ -1,9 +1,9 @@
 #pragma once
 
-#include "phone/answered.h"
 #include "phone/pages.h"
 #include "phone/pairing.h"
 #include "phone/request.h"
+#include "phone/response_cache.h"
 
 namespace phone {
 
@@ -13,19 +13,19 @@ class Router {
     Router(Computer computer, const Pages& pages, Pairing& pairing)
         : computer_(std::move(computer)), pages_(pages), pairing_(pairing) {}
 
-    net::Answer answer(const net::Incoming& request);
+    net::ServerResponse handle(const net::ServerRequest& request);
 
   private:
-    net::Answer find_answer(const net::Incoming& request);
-    net::Answer pair(const net::Incoming& request);
-    bool is_paired(const net::Incoming& request);
-    net::Answer run(const Route& route, const net::Incoming& request);
+    net::ServerResponse dispatch(const net::ServerRequest& request);
+    net::ServerResponse pair(const net::ServerRequest& request);
+    bool is_paired(const net::ServerRequest& request);
+    net::ServerResponse run(const Route& route, const net::ServerRequest& request);
 
     Computer computer_;
     const Pages& pages_;
     Pairing& pairing_;
-    Answered answered_;
-    Answered came_in_;  // for pairing; separate, because unpaired phones use it too
+    ResponseCache responses_;
+    ResponseCache pairing_responses_;  // for pairing; separate, because unpaired phones use it too
 };
 
 }  // namespace phone

@@ -1,7 +1,7 @@
 #include "knowledge/feeds/name_day.h"
-#include "phone/actions/creating.h"
-#include "phone/actions/deciding.h"
-#include "phone/actions/sending.h"
+#include "phone/actions/decisions.h"
+#include "phone/actions/messages.h"
+#include "phone/actions/new_records.h"
 #include "phone/long_requests.h"
 #include "phone/pictures.h"
 #include "phone/views/chat.h"
@@ -28,7 +28,7 @@ const std::vector<Route>& routes() {
     static const std::vector<Route> all{
         {"POST", "/api/agent", create_agent},
         {"POST", "/api/cancel", cancel},
-        {"POST", "/api/choice", choose},
+        {"POST", "/api/choice", choose_model},
         {"POST", "/api/decide", decide_run},
         {"POST", "/api/new-chat", start_chat},
         {"POST", "/api/post", decide_post},
@@ -40,7 +40,7 @@ const std::vector<Route>& routes() {
         {"POST", "/api/upload", upload},
         {"GET", "/api/avatar", agent_picture},
         {"GET", "/api/chat", chat},
-        {"GET", "/api/choices", choices},
+        {"GET", "/api/choices", model_choices},
         {"GET", "/api/conversations", conversations},
         {"GET", "/api/image", image},
         {"GET", "/api/nameday", name_day},

@@ -5,12 +5,18 @@
 namespace phone {
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "mobile-access", .restored = store::switch_off},
+    {.id = "mobile-access", .on_restored = store::switch_off},
     // Not restored, so that removed phones stay locked out.
-    {.id = "mobile-devices", .refusal = store::by_the_app, .shown = store::nothing, .is_todays = true},
-    {.id = "mobile-relay", .refusal = store::by_the_app, .shown = store::nothing, .is_todays = true},
+    {.id = "mobile-devices",
+     .write_error = store::managed_by_app,
+     .shown = store::hide_row,
+     .survives_restore = true},
+    {.id = "mobile-relay",
+     .write_error = store::managed_by_app,
+     .shown = store::hide_row,
+     .survives_restore = true},
     // Exists if phones use Tailscale's https; `open` tells whether it is on now.
-    {.id = "mobile-tailscale", .refusal = store::by_the_app, .shown = store::nothing},
+    {.id = "mobile-tailscale", .write_error = store::managed_by_app, .shown = store::hide_row},
 };
 
 }  // namespace phone

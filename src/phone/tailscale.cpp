@@ -14,17 +14,17 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* public_port = "--https=8443";
-constexpr auto time_to_end = 10s;
+constexpr auto stop_timeout = 10s;
 
-std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std::chrono::seconds time,
+std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std::chrono::seconds timeout,
                                          const std::stop_token& stop = {}) {
     const auto program = platform::find_program("tailscale");
     if (!program) return std::nullopt;
     arguments.insert(arguments.begin(), program->string());
     try {
         const platform::Outcome outcome = platform::run_program(
-            {.arguments = std::move(arguments)}, {}, {.time = time, .output = 64 << 20, .stop = stop});
-        if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return outcome.output;
+            {.arguments = std::move(arguments)}, {}, {.timeout = timeout, .output = 64 << 20, .stop = stop});
+        if (outcome.end_reason == platform::Outcome::exited && outcome.status == 0) return outcome.output;
     } catch (const Failure&) {
         // Same result as for a failed command.
     }
@@ -34,7 +34,7 @@ std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std
 // Returns this computer's name in the Tailscale network, nullopt if the network has no certificates.
 std::optional<std::string> name_with_certificate(const std::stop_token& stop) {
     const auto output = run_tailscale({"status", "--json"}, 8s, stop);
-    const Json status = output ? base::read_json(*output).value_or(nullptr) : nullptr;
+    const Json status = output ? base::parse_json(*output).value_or(nullptr) : nullptr;
     std::string name{base::text(base::member(status, "Self"), "DNSName")};
     while (name.ends_with('.'))
         name.pop_back();
@@ -44,8 +44,8 @@ std::optional<std::string> name_with_certificate(const std::stop_token& stop) {
 
 }  // namespace
 
-std::optional<std::string> TailscaleWay::publish_tailscale_https(int port, const std::stop_token& stop) {
-    const std::lock_guard held{mutex_};
+std::optional<std::string> TailscaleProxy::publish_tailscale_https(int port, const std::stop_token& stop) {
+    const std::lock_guard lock{mutex_};
     close();
     const auto name = name_with_certificate(stop);
     has_certificates_ = name.has_value();
@@ -56,11 +56,11 @@ std::optional<std::string> TailscaleWay::publish_tailscale_https(int port, const
 echo open
 cat > /dev/null
 "$0" serve "$1" off > /dev/null 2>&1)";
-    way_.emplace(platform::Program{
+    process_.emplace(platform::Program{
         .arguments = {"/bin/sh", "-c", keep_open, platform::find_program("tailscale").value().string(),
                       public_port, fmt::format("http://127.0.0.1:{}", port)},
-        .finishing = time_to_end});
-    platform::LineReader output{way_->output(), 100};
+        .grace_period = stop_timeout});
+    platform::LineReader output{process_->output(), 100};
     std::string_view line;
     if (output.next(line, 20s, stop) == platform::LineReader::line)
         return fmt::format("https://{}:8443", *name);
@@ -68,26 +68,26 @@ cat > /dev/null
     return std::nullopt;
 }
 
-bool TailscaleWay::end() {
-    const std::lock_guard held{mutex_};
+bool TailscaleProxy::stop() {
+    const std::lock_guard lock{mutex_};
     return close();
 }
 
-bool TailscaleWay::close() {
-    if (!way_) return false;
-    way_->close_input();
-    way_->wait_for(time_to_end);
-    way_.reset();
+bool TailscaleProxy::close() {
+    if (!process_) return false;
+    process_->close_input();
+    process_->wait_for(stop_timeout);
+    process_.reset();
     return true;
 }
 
-bool TailscaleWay::has_certificates() {
-    const std::lock_guard held{mutex_};
+bool TailscaleProxy::has_certificates() {
+    const std::lock_guard lock{mutex_};
     return has_certificates_;
 }
 
-void TailscaleWay::end_left_one() {
-    run_tailscale({"serve", public_port, "off"}, time_to_end);
+void TailscaleProxy::stop_leftover_proxy() {
+    run_tailscale({"serve", public_port, "off"}, stop_timeout);
 }
 
 }  // namespace phone

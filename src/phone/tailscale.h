@@ -12,17 +12,17 @@ namespace phone {
 // Publishes phone access as https in the user's Tailscale network, because browsers allow the microphone only
 // with https. Tailscale would keep forwarding when Tavrel is gone, to whatever program uses the port next. So
 // this ends with the object and with the app, even after a crash.
-class TailscaleWay {
+class TailscaleProxy {
   public:
-    ~TailscaleWay() { end(); }
+    ~TailscaleProxy() { stop(); }
 
     // Returns an address such as "https://name.ts.net:8443". nullopt if Tailscale is missing, offers no
     // certificates or refuses.
     std::optional<std::string> publish_tailscale_https(int port, const std::stop_token& stop = {});
-    bool end();  // returns whether it was published
+    bool stop();  // returns whether it was published
 
     // Turns off the `tailscale serve` forwarding that a crash of the computer has left on.
-    static void end_left_one();
+    static void stop_leftover_proxy();
 
     // Whether the Tailscale network had certificates at the last attempt to publish. The user enables them on
     // the website of Tailscale.
@@ -32,7 +32,7 @@ class TailscaleWay {
     bool close() NEEDS_LOCK(mutex_);
 
     std::mutex mutex_;
-    std::optional<platform::Child> way_ GUARDED_BY(mutex_);
+    std::optional<platform::Child> process_ GUARDED_BY(mutex_);
     bool has_certificates_ GUARDED_BY(mutex_) = false;
 };
 

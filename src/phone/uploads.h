@@ -10,6 +10,7 @@ namespace phone {
 std::filesystem::path upload_folder(const std::filesystem::path& profile);
 
 // Saves the request's body as a file, and responds with its name and path.
-net::Answer handle_phone_upload(const std::filesystem::path& profile, const net::Incoming& request);
+net::ServerResponse handle_phone_upload(const std::filesystem::path& profile,
+                                        const net::ServerRequest& request);
 
 }  // namespace phone

@@ -10,6 +10,6 @@ namespace pictures {
 // `tolerance` is how far the background's colors may be from their median. Returns the background's share of
 // the picture in percent. Fails if the background isn't plain enough.
 double clean_picture_background(const std::filesystem::path& source, const std::filesystem::path& output,
-                                Colour background, double tolerance);
+                                Color background, double tolerance);
 
 }  // namespace pictures

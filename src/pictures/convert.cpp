@@ -11,12 +11,12 @@ namespace pictures {
 namespace {
 
 constexpr int quality = 85;
-const Reading any_size{.filter = Filter::linear,
-                       .channels = 3,
-                       .every_pixel = false,
-                       .hidden_colours = true,
-                       .longest_side = std::numeric_limits<int>::max(),
-                       .most_bytes = 512 << 20};
+const ReadOptions any_size{.filter = Filter::linear,
+                           .channels = 3,
+                           .every_pixel = false,
+                           .hidden_colors = true,
+                           .longest_side = std::numeric_limits<int>::max(),
+                           .max_bytes = 512 << 20};
 
 Cut shrink(Size photo, int longest_side) {
     if (std::max(photo.width, photo.height) <= longest_side) return {0, 0, photo, photo};
@@ -52,11 +52,11 @@ std::optional<std::vector<std::string>> convert_to_jpegs(const std::filesystem::
 std::optional<Size> picture_size(const std::filesystem::path& path) {
     std::optional<Size> size;
     try {
-        const auto look = [&](Size photo) {
+        const auto record_size = [&](Size photo) {
             size = photo;
             return std::vector<Cut>{};
         };
-        module().read(read_photo_file(path), look, any_size);
+        module().read(read_photo_file(path), record_size, any_size);
     } catch (const std::exception&) {
         return std::nullopt;
     }

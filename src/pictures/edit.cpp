@@ -13,22 +13,22 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int quality_of_cuts = 90;
+constexpr int crop_quality = 90;
 constexpr int quality = 75;
 
-void save_cut(const fs::path& file, const Picture& picture) {
+void save_crop(const fs::path& file, const Picture& picture) {
     const base::Descriptor output{::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600)};
     if (!output) throw Failure{"Cannot create picture output"};
-    base::or_say("Cannot write edited picture",
-                 [&] { base::write_all(output.get(), module().write_jpeg(picture, quality_of_cuts)); });
+    base::or_fail("Cannot write edited picture",
+                  [&] { base::write_all(output.get(), module().write_jpeg(picture, crop_quality)); });
 }
 
 void save(const fs::path& file, const Picture& picture) {
-    base::or_say("Cannot save the picture",
-                 [&] { base::write_file(file, module().write_jpeg(picture, quality)); });
+    base::or_fail("Cannot save the picture",
+                  [&] { base::write_file(file, module().write_jpeg(picture, quality)); });
 }
 
-Cut as_it_is(Size photo) {
+Cut whole_photo(Size photo) {
     return {0, 0, photo, photo};
 }
 
@@ -54,7 +54,7 @@ Corner logo_corner(Size picture, Size logo, std::string_view position) {
 }
 
 // Blends the logo onto the picture. Parts outside the picture are cut off.
-void lay_on(Picture& picture, const Picture& logo, Corner corner) {
+void overlay(Picture& picture, const Picture& logo, Corner corner) {
     for (int y = std::max(0, -corner.top); y < std::min(logo.size.height, picture.size.height - corner.top);
          ++y) {
         for (int x = std::max(0, -corner.left);
@@ -77,7 +77,7 @@ Size picture_format_size(std::string_view name) {
     throw Failure{"Choose portrait (9:16), square (1:1), feed (4:5) or landscape (16:9)"};
 }
 
-Colour parse_hex_colour(std::string_view text) {
+Color parse_hex_color(std::string_view text) {
     constexpr std::string_view digits = "0123456789abcdef";
     int values[6] = {};
     bool valid = text.size() == 7 && text[0] == '#';
@@ -105,7 +105,7 @@ void crop_picture(const fs::path& source, const std::vector<Output>& outputs, Fo
     };
     const std::vector<Picture> pictures = read_photo(source, choose);
     for (std::size_t i = 0; i < outputs.size(); ++i)
-        save_cut(outputs[i].file, pictures[i]);
+        save_crop(outputs[i].file, pictures[i]);
 }
 
 void cut_carousel(const fs::path& source, const std::vector<fs::path>& slides, Size slide, Focus focus) {
@@ -117,24 +117,24 @@ void cut_carousel(const fs::path& source, const std::vector<fs::path>& slides, S
     for (std::size_t i = 0; i < slides.size(); ++i) {
         for (int y = 0; y < slide.height; ++y)
             std::copy_n(wide.at(static_cast<int>(i) * slide.width, y), slide.width * 3, part.at(0, y));
-        base::or_say("Cannot save a carousel slide", [&] { save_cut(slides[i], part); });
+        base::or_fail("Cannot save a carousel slide", [&] { save_crop(slides[i], part); });
     }
 }
 
 void add_logo(const fs::path& picture, const fs::path& logo, std::string_view position, unsigned size) {
-    Picture below =
-        base::or_say("Cannot read the picture for the logo", [&] { return open_picture(picture, as_it_is); });
-    const Picture stamp = base::or_say("Cannot read the logo", [&] {
+    Picture below = base::or_fail("Cannot read the picture for the logo",
+                                  [&] { return open_picture(picture, whole_photo); });
+    const Picture logo_picture = base::or_fail("Cannot read the logo", [&] {
         const auto choose = [&](Size photo) {
             return Cut{0, 0, photo, logo_size(photo, below.size.width, size)};
         };
         return open_picture(logo, choose, {.filter = Filter::lanczos, .channels = 4});
     });
-    lay_on(below, stamp, logo_corner(below.size, stamp.size, position));
+    overlay(below, logo_picture, logo_corner(below.size, logo_picture.size, position));
     save(picture, below);
 }
 
-void write_gradient_backdrop(const fs::path& output, Size size, Colour first, Colour second) {
+void write_gradient_backdrop(const fs::path& output, Size size, Color first, Color second) {
     Picture picture{size};
     const auto blend = [](Byte from, Byte to, float share) {
         return static_cast<Byte>(std::lround(float(from) + float(to - from) * share));

@@ -13,7 +13,7 @@ namespace pictures {
 Size picture_format_size(std::string_view name);
 
 // Parses "#rrggbb".
-Colour parse_hex_colour(std::string_view text);
+Color parse_hex_color(std::string_view text);
 
 void crop_picture(const std::filesystem::path& source, const std::filesystem::path& output, Size size,
                   Focus focus = {});
@@ -33,6 +33,6 @@ void cut_carousel(const std::filesystem::path& source, const std::vector<std::fi
 void add_logo(const std::filesystem::path& picture, const std::filesystem::path& logo,
               std::string_view position, unsigned size);
 
-void write_gradient_backdrop(const std::filesystem::path& output, Size size, Colour first, Colour second);
+void write_gradient_backdrop(const std::filesystem::path& output, Size size, Color first, Color second);
 
 }  // namespace pictures

@@ -10,21 +10,21 @@ namespace pictures {
 
 namespace {
 
-const Reading any_size{.longest_side = std::numeric_limits<int>::max(), .most_bytes = 512 << 20};
+const ReadOptions any_size{.longest_side = std::numeric_limits<int>::max(), .max_bytes = 512 << 20};
 
 int rounded(double length) {
     return std::max(1, static_cast<int>(length));
 }
 
 // Returns the size of the photo after cutting it to a valid shape.
-Size shape_of(Size photo, const Bounds& bounds) {
+Size cropped_size(Size photo, const Bounds& bounds) {
     Size part = photo;
     if (bounds.tallest > 0) part.height = std::min(part.height, rounded(photo.width * bounds.tallest));
     if (bounds.widest > 0) part.width = std::min(part.width, rounded(photo.height * bounds.widest));
     return part;
 }
 
-std::string write_smaller(std::string_view file, Size part, double scale) {
+std::string write_scaled(std::string_view file, Size part, double scale) {
     constexpr int quality = 90;
     const Size size{rounded(part.width * scale), rounded(part.height * scale)};
     const auto choose = [&](Size photo) {
@@ -35,7 +35,7 @@ std::string write_smaller(std::string_view file, Size part, double scale) {
 
 }  // namespace
 
-std::optional<std::string> make_fit(std::string_view file, const Bounds& bounds) {
+std::optional<std::string> fit_to_bounds(std::string_view file, const Bounds& bounds) {
     if (bounds.pixels == 0 && bounds.tallest == 0 && bounds.widest == 0 &&
         (bounds.bytes == 0 || file.size() <= bounds.bytes))
         return std::nullopt;
@@ -48,16 +48,16 @@ std::optional<std::string> make_fit(std::string_view file, const Bounds& bounds)
                 return std::vector<Cut>{};
             },
             any_size);
-        const Size part = shape_of(photo, bounds);
+        const Size part = cropped_size(photo, bounds);
         const double pixels = double(part.width) * part.height;
         double scale = 1;
         if (bounds.pixels > 0) scale = std::min(1.0, std::sqrt(double(bounds.pixels) / pixels));
         if (part == photo && scale == 1 && (bounds.bytes == 0 || file.size() <= bounds.bytes))
             return std::nullopt;
-        std::string jpeg = write_smaller(file, part, scale);
+        std::string jpeg = write_scaled(file, part, scale);
         while (bounds.bytes > 0 && jpeg.size() > bounds.bytes) {
             scale *= std::min(0.95, std::sqrt(double(bounds.bytes) / double(jpeg.size())));
-            jpeg = write_smaller(file, part, scale);
+            jpeg = write_scaled(file, part, scale);
         }
         return jpeg;
     } catch (const Failure&) {

@@ -17,6 +17,6 @@ struct Bounds {
 
 // Returns the photo as a JPEG within the limits. Cuts off edges to get a valid shape, keeping the middle, and
 // scales it down as little as possible. nullopt if the photo is already within the limits or can't be read.
-std::optional<std::string> make_fit(std::string_view file, const Bounds& bounds);
+std::optional<std::string> fit_to_bounds(std::string_view file, const Bounds& bounds);
 
 }  // namespace pictures

@@ -11,8 +11,8 @@ namespace pictures {
 
 namespace {
 
-constexpr std::size_t most_colours = 4;
-constexpr int colours_alike = 59;
+constexpr std::size_t max_colors = 4;
+constexpr int max_color_distance = 59;
 
 // Sums of the color values of similar pixels.
 struct Group {
@@ -21,13 +21,13 @@ struct Group {
     int green = 0;
     int blue = 0;
 
-    Colour colour() const {
+    Color color() const {
         return {static_cast<Byte>(red / count), static_cast<Byte>(green / count),
                 static_cast<Byte>(blue / count)};
     }
 };
 
-std::vector<Group> groups_of(const Picture& picture) {
+std::vector<Group> group_colors(const Picture& picture) {
     constexpr std::size_t step = 43;
     std::vector<Group> groups(6 * 6 * 6);
     for (const Byte* pixel = picture.pixels.data(); pixel < picture.pixels.data() + picture.pixels.size();
@@ -43,29 +43,30 @@ std::vector<Group> groups_of(const Picture& picture) {
     return groups;
 }
 
-bool alike(const Colour& a, const Colour& b) {
-    return std::abs(a.red - b.red) + std::abs(a.green - b.green) + std::abs(a.blue - b.blue) <= colours_alike;
+bool are_similar(const Color& a, const Color& b) {
+    return std::abs(a.red - b.red) + std::abs(a.green - b.green) + std::abs(a.blue - b.blue) <=
+           max_color_distance;
 }
 
 }  // namespace
 
 std::vector<std::string> picture_palette(const std::filesystem::path& path) {
-    std::vector<Colour> colours;
+    std::vector<Color> colors;
     try {
         constexpr Size small{48, 48};
-        const Reading reading{.filter = Filter::average};
+        const ReadOptions options{.filter = Filter::average};
         const auto whole = [&](Size photo) { return fit(photo, small); };
-        for (const Group& group : groups_of(open_picture(path, whole, reading))) {
-            const Colour colour = group.colour();
-            const auto like_it = [&](const Colour& taken) { return alike(taken, colour); };
-            if (colours.size() < most_colours && std::ranges::none_of(colours, like_it))
-                colours.push_back(colour);
+        for (const Group& group : group_colors(open_picture(path, whole, options))) {
+            const Color color = group.color();
+            const auto is_similar = [&](const Color& taken) { return are_similar(taken, color); };
+            if (colors.size() < max_colors && std::ranges::none_of(colors, is_similar))
+                colors.push_back(color);
         }
     } catch (const Failure&) {
         return {};
     }
     std::vector<std::string> texts;
-    for (const auto& [red, green, blue] : colours)
+    for (const auto& [red, green, blue] : colors)
         texts.push_back(fmt::format("#{:02x}{:02x}{:02x}", red, green, blue));
     return texts;
 }

@@ -13,7 +13,7 @@ namespace pictures {
 
 namespace {
 
-constexpr std::size_t largest_file = 512 << 20;
+constexpr std::size_t max_file_bytes = 512 << 20;
 
 // Whether the file is a HEIC or AVIF photo, as phones take them. Videos begin in the same way, but with
 // another type.
@@ -25,11 +25,11 @@ bool is_heif(std::string_view file) {
 
 // Returns an empty string if the system can't read the photo.
 std::string heif_to_jpeg(std::string_view file) {
-    const auto reader = platform::own_program().parent_path() / "tavrel-heif";
-    const platform::Limits limits{.time = std::chrono::minutes{1}, .output = largest_file};
+    const auto reader = platform::executable_path().parent_path() / "tavrel-heif";
+    const platform::Limits limits{.timeout = std::chrono::minutes{1}, .output = max_file_bytes};
     platform::Outcome outcome = platform::run_program({.arguments = {reader}}, file, limits);
-    const bool is_whole = outcome.ending == platform::Outcome::ended && outcome.status == 0;
-    return is_whole ? std::move(outcome.output) : std::string{};
+    const bool has_succeeded = outcome.end_reason == platform::Outcome::exited && outcome.status == 0;
+    return has_succeeded ? std::move(outcome.output) : std::string{};
 }
 
 int rounded(double side) {
@@ -45,8 +45,8 @@ Cut fill(Size photo, Size size, Focus focus) {
         part.width = rounded(shape * photo.height);
     else
         part.height = rounded(photo.width / shape);
-    const auto edge = [](double place, int room) {
-        return static_cast<int>(std::lround(std::clamp(place, 0.0, 1.0) * room));
+    const auto edge = [](double position, int free_length) {
+        return static_cast<int>(std::lround(std::clamp(position, 0.0, 1.0) * free_length));
     };
     return {edge(focus.x, photo.width - part.width), edge(focus.y, photo.height - part.height), part, size};
 }
@@ -58,31 +58,31 @@ Cut fit(Size photo, Size box) {
 
 const Functions& module() {
     static const auto& table =
-        *static_cast<const Functions*>(platform::open_module("tavrel-pictures.so", functions_symbol));
+        *static_cast<const Functions*>(platform::load_module("tavrel-pictures.so", functions_symbol));
     return table;
 }
 
 std::string read_photo_file(const std::filesystem::path& path) {
-    return base::or_say("Cannot open picture", [&] {
-        std::string file = base::read_file(path, largest_file);
+    return base::or_fail("Cannot open picture", [&] {
+        std::string file = base::read_file(path, max_file_bytes);
         return is_heif(file) ? heif_to_jpeg(file) : file;
     });
 }
 
-std::vector<Picture> read_photo(const std::filesystem::path& path, const Choice& choice) {
+std::vector<Picture> read_photo(const std::filesystem::path& path, const CutSelector& selector) {
     try {
-        return module().read(read_photo_file(path), choice, {});
+        return module().read(read_photo_file(path), selector, {});
     } catch (const Failure& failure) {
         throw UnreadableFile{failure, path};
     }
 }
 
-Picture open_picture(const std::filesystem::path& path, const std::function<Cut(Size photo)>& choice,
-                     const Reading& reading) {
+Picture open_picture(const std::filesystem::path& path, const std::function<Cut(Size photo)>& selector,
+                     const ReadOptions& options) {
     const std::string file = read_photo_file(path);
-    return base::or_say("Picture cannot be decoded", [&] {
+    return base::or_fail("Picture cannot be decoded", [&] {
         auto pictures = module().read(
-            file, [&](Size photo) { return std::vector{choice(photo)}; }, reading);
+            file, [&](Size photo) { return std::vector{selector(photo)}; }, options);
         return std::move(pictures.front());
     });
 }

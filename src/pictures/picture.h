@@ -13,11 +13,11 @@ struct Size {
     friend bool operator==(const Size&, const Size&) = default;
 };
 
-struct Colour {
+struct Color {
     Byte red = 0;
     Byte green = 0;
     Byte blue = 0;
-    friend bool operator==(const Colour&, const Colour&) = default;
+    friend bool operator==(const Color&, const Color&) = default;
 };
 
 // Pixels in rows from the top. Each has one byte (gray), three (red, green, blue) or four (also opacity).
@@ -27,11 +27,11 @@ struct Picture {
           channels(channels),
           pixels(std::size_t(size.width) * std::size_t(size.height) * std::size_t(channels)) {}
 
-    std::size_t place(int x, int y) const {
+    std::size_t offset(int x, int y) const {
         return (std::size_t(y) * std::size_t(size.width) + std::size_t(x)) * std::size_t(channels);
     }
-    Byte* at(int x, int y) { return pixels.data() + place(x, y); }
-    const Byte* at(int x, int y) const { return pixels.data() + place(x, y); }
+    Byte* at(int x, int y) { return pixels.data() + offset(x, y); }
+    const Byte* at(int x, int y) const { return pixels.data() + offset(x, y); }
 
     Size size;
     int channels;

@@ -22,11 +22,11 @@ std::vector<Zone> covered_zones(std::string_view placement) {
     return {};
 }
 
-void veil(Picture& picture, const Zone& zone) {
-    const auto place = [](float part, int length) { return static_cast<int>(part * float(length)); };
+void tint(Picture& picture, const Zone& zone) {
+    const auto to_pixels = [](float part, int length) { return static_cast<int>(part * float(length)); };
     const auto [width, height] = picture.size;
-    for (int y = place(zone.top, height); y < place(zone.bottom, height); ++y) {
-        for (int x = place(zone.left, width); x < place(zone.right, width); ++x) {
+    for (int y = to_pixels(zone.top, height); y < to_pixels(zone.bottom, height); ++y) {
+        for (int x = to_pixels(zone.left, width); x < to_pixels(zone.right, width); ++x) {
             Byte* const pixel = picture.at(x, y);
             pixel[0] = static_cast<Byte>((pixel[0] + 460) / 3);
             pixel[1] /= 3;
@@ -39,12 +39,12 @@ void veil(Picture& picture, const Zone& zone) {
 
 std::string render_post_preview(const std::filesystem::path& path, std::string_view placement) {
     constexpr int quality = 75;
-    constexpr Size largest{720, 1280};
+    constexpr Size max_size{720, 1280};
     Picture picture =
-        open_picture(path, [&](Size photo) { return fit(photo, largest); }, {.filter = Filter::linear});
+        open_picture(path, [&](Size photo) { return fit(photo, max_size); }, {.filter = Filter::linear});
     for (const Zone& zone : covered_zones(placement))
-        veil(picture, zone);
-    return base::or_say("Cannot render the preview", [&] { return module().write_jpeg(picture, quality); });
+        tint(picture, zone);
+    return base::or_fail("Cannot render the preview", [&] { return module().write_jpeg(picture, quality); });
 }
 
 }  // namespace pictures

@@ -10,7 +10,7 @@ namespace pictures {
 namespace {
 
 // Each bit tells whether a pixel is brighter than the one to its right.
-std::uint64_t likeness_of(const Picture& grey) {
+std::uint64_t compute_perceptual_hash(const Picture& grey) {
     std::uint64_t bits = 0;
     for (int y = 0; y < grey.size.height; ++y) {
         for (int x = 0; x + 1 < grey.size.width; ++x)
@@ -50,10 +50,10 @@ Quality measure_quality(const std::filesystem::path& path) {
         return std::vector{Cut{0, 0, photo, {9, 8}}, fit(photo, {256, 256}), fit(photo, {64, 64})};
     };
     const std::string file = read_photo_file(path);
-    base::or_say("Picture cannot be decoded", [&] {
+    base::or_fail("Picture cannot be decoded", [&] {
         const auto small =
             module().read(file, choose, {.filter = Filter::linear, .channels = 1, .every_pixel = true});
-        quality.likeness = likeness_of(small[0]);
+        quality.perceptual_hash = compute_perceptual_hash(small[0]);
         quality.sharpness = sharpness_of(small[1]);
         quality.brightness = brightness_of(small[2]);
     });

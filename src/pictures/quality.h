@@ -9,7 +9,7 @@ namespace pictures {
 
 struct Quality {
     Size size;
-    std::uint64_t likeness = 0;  // perceptual hash; near-duplicates differ in few bits
+    std::uint64_t perceptual_hash = 0;  // perceptual hash; near-duplicates differ in few bits
     double sharpness = 0;
     double brightness = 0;  // 0 to 255
 };

@@ -25,8 +25,8 @@ Json restore_plan(store::Connection& db, std::string_view agent, std::string_vie
 // A step of a plan, such as "- [ ] Book the hall": its text without formatting, and its index among steps
 // with the same text.
 struct Step {
-    std::string_view words;
-    std::int64_t at = 0;
+    std::string_view text;
+    std::int64_t occurrence = 0;
 };
 // Marks a step as done or open. Successive marks add only one version, because the text stays the same.
 Json tick_step(store::Connection& db, std::string_view agent, std::string_view id, const Step& step,

@@ -10,11 +10,11 @@ inline void shorten_plan(Json& plan) {
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "todos", .refusal = "Use the Tasks window", .shown = store::nothing},
+    {.id = "todos", .write_error = "Use the Tasks window", .shown = store::hide_row},
     {.id = "agent-plan:",
      .kind = "agent-plan",
-     .refusal = "Use the plan window",
-     .shown = store::rewritten<shorten_plan>},
+     .write_error = "Use the plan window",
+     .shown = store::rewrite_row<shorten_plan>},
 };
 
 }  // namespace planning

@@ -21,16 +21,17 @@ std::size_t clear_done_todos(store::Connection& db);  // returns how many were d
 
 // Call when an agent or a project is deleted. Tasks of the agent are then for anyone, those of the project
 // belong to none.
-void forget_agent(store::Connection& db, std::string_view id);
-void forget_project(store::Connection& db, std::string_view id);
+void unassign_agent(store::Connection& db, std::string_view id);
+void unassign_project(store::Connection& db, std::string_view id);
 
 // Whether an agent with these projects may see and change the task. projects_of() adds the project of the run
-// (`own`): an agent that is asked in a project knows its tasks without belonging to it.
+// (`run_project`): an agent that is asked in a project knows its tasks without belonging to it.
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects);
-std::vector<std::string> projects_of(store::Connection& db, std::string_view agent, std::string_view own);
+std::vector<std::string> projects_of(store::Connection& db, std::string_view agent,
+                                     std::string_view run_project);
 
 // Returns the open tasks that an agent sees, earliest due day first, at most 40.
-Json open_todos_for(store::Connection& db, std::string_view agent, std::string_view own = "");
+Json open_todos_for(store::Connection& db, std::string_view agent, std::string_view run_project = "");
 
 // Returns a paragraph of the agent's instructions with the first ten of these tasks.
 std::string describe_todos(const Json& open);

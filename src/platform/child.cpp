@@ -14,11 +14,11 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/deadline.h"
 #include "platform/folders.h"
 #include "platform/keeper.h"
+#include "platform/orphans.h"
 #include "platform/spawn.h"
-#include "platform/strays.h"
-#include "platform/waiting.h"
 
 namespace platform {
 
@@ -41,11 +41,11 @@ void ignore_broken_pipes() {
     static_cast<void>(before);
 }
 
-std::atomic<int> shared = -1;
+std::atomic<int> shared_descriptor = -1;
 
 }  // namespace
 
-Environment own_environment() {
+Environment app_environment() {
     Environment all;
     for (char** variable = ::environ; *variable; ++variable) {
         const std::string_view line{*variable};
@@ -56,7 +56,7 @@ Environment own_environment() {
 }
 
 void share_with_keepers(int descriptor) {
-    shared = descriptor;
+    shared_descriptor = descriptor;
 }
 
 struct Child::State {
@@ -66,17 +66,17 @@ struct Child::State {
     base::Descriptor input;
     base::Descriptor output;
     base::Descriptor errors;
-    std::mutex writing;
-    std::mutex ending;
+    std::mutex write_mutex;
+    std::mutex reap_mutex;
     std::optional<int> status;
 
-    int collect() {
-        const std::lock_guard held{ending};
+    int reap() {
+        const std::lock_guard lock{reap_mutex};
         if (!status) {
             int ended = 0;
             while (::waitpid(keeper, &ended, 0) < 0 && errno == EINTR)
                 continue;
-            if (WIFSIGNALED(ended)) end_strays(keeper);
+            if (WIFSIGNALED(ended)) kill_orphans(keeper);
             status = exit_code(ended);
         }
         return *status;
@@ -93,28 +93,28 @@ Child::Child(const Program& program) : state_(std::make_unique<State>()) {
         throw Failure{std::strerror(errno)};
     }
     state_->control.reset(sockets[0]);
-    base::Descriptor keepers_end{sockets[1]};
+    base::Descriptor keeper_socket{sockets[1]};
 
     std::map<int, int> descriptors = program.descriptors;
     descriptors[0] = input.reading.get();
     descriptors[1] = output.writing.get();
     descriptors[2] = errors.writing.get();
     const int control = descriptors.rbegin()->first + 1;
-    descriptors[control] = keepers_end.get();
-    if (shared >= 0) descriptors[control + 1] = shared;
+    descriptors[control] = keeper_socket.get();
+    if (shared_descriptor >= 0) descriptors[control + 1] = shared_descriptor;
 
     auto arguments = resolved_arguments(program);
-    const auto keeper = own_program().parent_path() / "tavrel-keeper";
-    arguments.insert(arguments.begin(),
-                     {keeper.string(), std::to_string(control), std::to_string(program.finishing.count())});
+    const auto keeper = executable_path().parent_path() / "tavrel-keeper";
+    arguments.insert(arguments.begin(), {keeper.string(), std::to_string(control),
+                                         std::to_string(program.grace_period.count())});
     state_->keeper = spawn(arguments, descriptors, program);
-    keepers_end.reset();
+    keeper_socket.reset();
 
     keeper::Started started{EPIPE, 0};
     while (::recv(state_->control.get(), &started, sizeof started, 0) < 0 && errno == EINTR)
         continue;
     if (started.error) {
-        state_->collect();
+        state_->reap();
         throw Failure{std::strerror(started.error)};
     }
     state_->program = started.id;
@@ -136,7 +136,7 @@ Child& Child::operator=(Child&& other) noexcept {
 }
 
 bool Child::write(std::string_view bytes) {
-    const std::lock_guard held{state_->writing};
+    const std::lock_guard lock{state_->write_mutex};
     while (!bytes.empty()) {
         const ssize_t written = ::write(state_->input.get(), bytes.data(), bytes.size());
         if (written < 0 && errno != EINTR) return false;
@@ -146,7 +146,7 @@ bool Child::write(std::string_view bytes) {
 }
 
 void Child::close_input() {
-    const std::lock_guard held{state_->writing};
+    const std::lock_guard lock{state_->write_mutex};
     state_->input.reset();
 }
 
@@ -170,22 +170,22 @@ int Child::id() const {
     return state_->program;
 }
 
-std::optional<int> Child::wait_for(std::chrono::milliseconds most) {
-    const Deadline deadline{most};
+std::optional<int> Child::wait_for(std::chrono::milliseconds timeout) {
+    const Deadline deadline{timeout};
     pollfd event{state_->control.get(), POLLIN, 0};
-    while (::poll(&event, 1, deadline.left()) <= 0) {
+    while (::poll(&event, 1, deadline.remaining()) <= 0) {
         if (deadline.passed()) return std::nullopt;
     }
-    return state_->collect();
+    return state_->reap();
 }
 
 int Child::wait() {
-    return state_->collect();
+    return state_->reap();
 }
 
-void Child::stop(std::chrono::milliseconds patience) {
+void Child::stop(std::chrono::milliseconds kill_delay) {
     const keeper::Stop request{
-        static_cast<std::uint32_t>(std::clamp<std::int64_t>(patience.count(), 0, 600'000))};
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(kill_delay.count(), 0, 600'000))};
     ::send(state_->control.get(), &request, sizeof request, MSG_NOSIGNAL);
     wait();
 }

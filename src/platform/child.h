@@ -15,7 +15,7 @@
 namespace platform {
 
 using Environment = std::map<std::string, std::string>;
-Environment own_environment();
+Environment app_environment();
 
 struct Program {
     std::vector<std::string> arguments;      // the first is the program: a path, or a name for find_program()
@@ -23,7 +23,7 @@ struct Program {
     std::optional<Environment> environment;  // nullopt: the app's own
     std::map<int, int> descriptors;          // in addition to 0, 1 and 2: number in the program -> ours
     // Time to exit by itself after a stop or the death of the app, before any signal is sent.
-    std::chrono::milliseconds finishing{0};
+    std::chrono::milliseconds grace_period{0};
 };
 
 // A child program and all its descendants. They all end when the program exits, when it is stopped, when this
@@ -52,12 +52,12 @@ class Child {
 
     // Wait until the program and all its descendants have ended. Return its exit code, or 128 + n if signal n
     // killed it. wait_for() returns nullopt on a timeout.
-    std::optional<int> wait_for(std::chrono::milliseconds most);
+    std::optional<int> wait_for(std::chrono::milliseconds timeout);
     int wait();
 
-    // Ends the whole process tree: with SIGTERM first, with SIGKILL after `patience`. Returns when no process
-    // is left. May be called while other threads read, write or wait.
-    void stop(std::chrono::milliseconds patience = std::chrono::milliseconds{500});
+    // Ends the whole process tree: with SIGTERM first, with SIGKILL after `kill_delay`. Returns when no
+    // process is left. May be called while other threads read, write or wait.
+    void stop(std::chrono::milliseconds kill_delay = std::chrono::milliseconds{500});
 
     int id() const;  // the program's process id
 
@@ -68,14 +68,14 @@ class Child {
 
 struct Outcome {
     int status = 0;
-    std::string output;   // at most Limits::output bytes
-    std::string errors;   // the last 64 KiB; with Limits::beginning the first Limits::output bytes
-    bool is_cut = false;  // `output` or `errors` was longer
-    enum Ending { ended, timed_out, too_much, stopped } ending = ended;
+    std::string output;         // at most Limits::output bytes
+    std::string errors;         // the last 64 KiB; with Limits::beginning the first Limits::output bytes
+    bool is_truncated = false;  // `output` or `errors` was longer
+    enum EndReason { exited, timed_out, output_too_long, stopped } end_reason = exited;
 };
 
 struct Limits {
-    std::chrono::milliseconds time{60'000};
+    std::chrono::milliseconds timeout{60'000};
     std::size_t output = 1 << 20;
     enum { all, end, beginning } keep = all;  // part kept of longer output; `all` stops the program instead
     std::stop_token stop;

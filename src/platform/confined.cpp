@@ -17,12 +17,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* shared_memory = "268435456";
+constexpr const char* shared_memory_size = "268435456";
 
 // Paths in /etc that confined programs may read. None of them contains personal data.
-constexpr const char* settings[] = {"ld.so.cache",   "ld.so.conf",      "ld.so.conf.d", "alternatives",
-                                    "localtime",     "timezone",        "ssl/certs",    "ssl/openssl.cnf",
-                                    "nsswitch.conf", "ca-certificates", "mime.types",   "fonts"};
+constexpr const char* readable_etc_paths[] = {
+    "ld.so.cache", "ld.so.conf",      "ld.so.conf.d",  "alternatives",    "localtime",  "timezone",
+    "ssl/certs",   "ssl/openssl.cnf", "nsswitch.conf", "ca-certificates", "mime.types", "fonts"};
 
 class Arguments {
   public:
@@ -30,45 +30,45 @@ class Arguments {
     void add(const Texts&... texts) {
         (all_.push_back(std::string{texts}), ...);
     }
-    void show(const fs::path& path) { add("--ro-bind", path.string(), path.string()); }
+    void mount_read_only(const fs::path& path) { add("--ro-bind", path.string(), path.string()); }
     std::vector<std::string> take() { return std::move(all_); }
 
   private:
     std::vector<std::string> all_;
 };
 
-void add_system(Arguments& arguments, const fs::path& names) {
-    arguments.show("/usr");
+void add_system(Arguments& arguments, const fs::path& etc_files) {
+    arguments.mount_read_only("/usr");
     for (const char* const folder : {"/bin", "/sbin", "/lib", "/lib32", "/lib64"}) {
         std::error_code error;
         const fs::path target = fs::read_symlink(folder, error);
         if (!error)
             arguments.add("--symlink", target.string(), folder);
         else if (fs::is_directory(folder, error))
-            arguments.show(folder);
+            arguments.mount_read_only(folder);
     }
-    for (const char* const setting : settings) {
+    for (const char* const setting : readable_etc_paths) {
         std::error_code error;
         const fs::path path = fs::path{"/etc"} / setting;
-        if (fs::exists(path, error)) arguments.show(path);
+        if (fs::exists(path, error)) arguments.mount_read_only(path);
     }
     for (const fs::path& path : base::entries_of("/etc")) {
-        if (path.filename().native().starts_with("java-")) arguments.show(path);
+        if (path.filename().native().starts_with("java-")) arguments.mount_read_only(path);
     }
     for (const char* const name : {"hosts", "passwd", "group"})
-        arguments.add("--ro-bind", (names / name).string(), fmt::format("/etc/{}", name));
+        arguments.add("--ro-bind", (etc_files / name).string(), fmt::format("/etc/{}", name));
     arguments.add("--proc", "/proc", "--dev", "/dev");
 }
 
-void add_cover(Arguments& arguments, const Cover& cover) {
-    const std::string at = cover.at.string();
-    if (cover.kind == Cover::nothing)
+void add_mount(Arguments& arguments, const Mount& mount) {
+    const std::string at = mount.at.string();
+    if (mount.kind == Mount::empty)
         arguments.add("--tmpfs", at, "--remount-ro", at);
     else
-        arguments.add(cover.kind == Cover::writable ? "--bind" : "--ro-bind", cover.shown.string(), at);
+        arguments.add(mount.kind == Mount::writable ? "--bind" : "--ro-bind", mount.source.string(), at);
 }
 
-base::Descriptor filter_of_system_calls() {
+base::Descriptor create_system_call_filter() {
     base::Descriptor file{::memfd_create("system-calls", MFD_CLOEXEC)};
     if (!file) throw Failure{std::strerror(errno)};
     base::write_all(file.get(), {reinterpret_cast<const char*>(system_calls), sizeof system_calls});
@@ -89,26 +89,27 @@ ConfinedProgram confine(const Program& program, const Confinement& confinement) 
     constexpr int folder = 3;
     constexpr int temporary = 4;
     constexpr int filter = 5;
-    ConfinedProgram confined{.program = {.folder = "/", .environment = program.environment}, .held = {}};
+    ConfinedProgram confined{.program = {.folder = "/", .environment = program.environment},
+                             .open_descriptors = {}};
     if (!confined.program.environment) confined.program.environment.emplace();
-    confined.held.push_back(filter_of_system_calls());
-    confined.program.descriptors = {{folder, confinement.opened_folder},
-                                    {temporary, confinement.temporary},
-                                    {filter, confined.held.back().get()}};
+    confined.open_descriptors.push_back(create_system_call_filter());
+    confined.program.descriptors = {{folder, confinement.folder_descriptor},
+                                    {temporary, confinement.temporary_descriptor},
+                                    {filter, confined.open_descriptors.back().get()}};
 
     Arguments arguments;
-    arguments.add(confinement.runner.string(), "--unshare-user", "--unshare-all", "--disable-userns",
+    arguments.add(confinement.bubblewrap.string(), "--unshare-user", "--unshare-all", "--disable-userns",
                   "--cap-drop", "ALL", "--die-with-parent", "--new-session");
-    add_system(arguments, confinement.names);
+    add_system(arguments, confinement.etc_files);
     // Mounted first, because the following paths may be below /tmp.
     arguments.add("--bind-fd", std::to_string(temporary), "/tmp");
     for (const fs::path& path : confinement.readable)
-        arguments.show(path);
+        arguments.mount_read_only(path);
     arguments.add("--bind", confinement.home.string(), confinement.home.string());
     arguments.add("--bind-fd", std::to_string(folder), confinement.folder.string());
-    for (const Cover& cover : confinement.covers)
-        add_cover(arguments, cover);
-    arguments.add("--size", shared_memory, "--tmpfs", "/dev/shm");
+    for (const Mount& mount : confinement.mounts)
+        add_mount(arguments, mount);
+    arguments.add("--size", shared_memory_size, "--tmpfs", "/dev/shm");
     arguments.add("--remount-ro", "/dev", "--remount-ro", "/proc", "--remount-ro", "/");
     arguments.add("--chdir", (program.folder.empty() ? confinement.folder : program.folder).string(),
                   "--seccomp", std::to_string(filter), "--");
@@ -118,7 +119,7 @@ ConfinedProgram confine(const Program& program, const Confinement& confinement) 
     return confined;
 }
 
-void write_names(const fs::path& folder) {
+void write_etc_files(const fs::path& folder) {
     base::make_private_folder(folder);
     const auto user = ::getuid();
     const auto group = ::getgid();
@@ -131,7 +132,7 @@ void write_names(const fs::path& folder) {
     base::write_file(folder / "group", groups);
 }
 
-std::string obstacle_to_confinement() {
+std::string confinement_problem() {
     if (!find_program("bwrap")) return "missing";
     if (first_line("/proc/sys/kernel/apparmor_restrict_unprivileged_userns") == "1") return "apparmor";
     if (first_line("/proc/sys/kernel/unprivileged_userns_clone") == "0" ||

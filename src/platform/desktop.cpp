@@ -10,10 +10,10 @@ namespace platform {
 
 namespace {
 
-bool is_web_address(std::string_view address) {
-    constexpr std::size_t longest = 2048;
-    if (address.size() > longest || !base::is_utf8(address)) return false;
-    std::string_view rest = address;
+bool is_web_url(std::string_view url) {
+    constexpr std::size_t max_length = 2048;
+    if (url.size() > max_length || !base::is_utf8(url)) return false;
+    std::string_view rest = url;
     if (rest.starts_with("https://")) {
         rest.remove_prefix(8);
     } else if (rest.starts_with("http://")) {
@@ -35,34 +35,34 @@ bool is_web_address(std::string_view address) {
 
 void Desktop::notify(const std::string& title, const std::string& body, Json target) {
     notify(title, body);
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     target_ = std::move(target);
     notified_ = base::now_seconds();
 }
 
-bool Desktop::prove_person(const std::string&, const std::string&) {
+bool Desktop::verify_user(const std::string&, const std::string&) {
     throw Failure{"Main window not found"};
 }
 
 Json Desktop::take_notification_target() {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     const Json target = std::exchange(target_, nullptr);
     return base::now_seconds() - notified_ <= 90 ? target : Json{};
 }
 
-void Desktop::show_to_page(const std::filesystem::path& file) {
-    const std::lock_guard held{mutex_};
-    shown_.insert(file);
+void Desktop::allow_for_page(const std::filesystem::path& file) {
+    const std::lock_guard lock{mutex_};
+    allowed_for_page_.insert(file);
 }
 
-bool Desktop::is_shown_to_page(const std::filesystem::path& file) {
-    const std::lock_guard held{mutex_};
-    return shown_.contains(file);
+bool Desktop::is_allowed_for_page(const std::filesystem::path& file) {
+    const std::lock_guard lock{mutex_};
+    return allowed_for_page_.contains(file);
 }
 
-void open_web_address(Desktop& desktop, const std::string& address) {
-    if (!is_web_address(address)) throw Failure{"Only web addresses (http or https) open from here"};
-    if (!desktop.open(address)) throw Failure{"Windows could not open the browser"};
+void open_url(Desktop& desktop, const std::string& url) {
+    if (!is_web_url(url)) throw Failure{"Only web addresses (http or https) open from here"};
+    if (!desktop.open(url)) throw Failure{"Windows could not open the browser"};
 }
 
 }  // namespace platform

@@ -34,23 +34,23 @@ bool lock(int descriptor, FileLock::Kind kind, int command) {
 
 }  // namespace
 
-std::optional<FileLock> FileLock::try_take(const std::filesystem::path& file, Kind kind) {
+std::optional<FileLock> FileLock::try_acquire(const std::filesystem::path& file, Kind kind) {
     auto opened = open_lock(file);
     if (!lock(opened.get(), kind, F_OFD_SETLK)) return std::nullopt;
     return FileLock{std::move(opened)};
 }
 
-FileLock FileLock::take(const std::filesystem::path& file, Kind kind) {
+FileLock FileLock::acquire(const std::filesystem::path& file, Kind kind) {
     auto opened = open_lock(file);
     lock(opened.get(), kind, F_OFD_SETLKW);
     return FileLock{std::move(opened)};
 }
 
-std::optional<FileLock> FileLock::take(const std::filesystem::path& file, const std::stop_token& stop) {
-    if (!stop.stop_possible()) return take(file);
-    auto lock = try_take(file);
+std::optional<FileLock> FileLock::acquire(const std::filesystem::path& file, const std::stop_token& stop) {
+    if (!stop.stop_possible()) return acquire(file);
+    auto lock = try_acquire(file);
     while (!lock && base::wait(std::chrono::milliseconds{20}, stop))
-        lock = try_take(file);
+        lock = try_acquire(file);
     return lock;
 }
 

@@ -14,10 +14,10 @@ namespace platform {
 class FileLock {
   public:
     enum Kind { shared, exclusive };
-    static std::optional<FileLock> try_take(const std::filesystem::path& file, Kind kind = exclusive);
-    static FileLock take(const std::filesystem::path& file, Kind kind = exclusive);  // waits
+    static std::optional<FileLock> try_acquire(const std::filesystem::path& file, Kind kind = exclusive);
+    static FileLock acquire(const std::filesystem::path& file, Kind kind = exclusive);  // waits
     // Returns nullopt if `stop` is requested before the lock is free.
-    static std::optional<FileLock> take(const std::filesystem::path& file, const std::stop_token& stop);
+    static std::optional<FileLock> acquire(const std::filesystem::path& file, const std::stop_token& stop);
     int descriptor() const { return file_.get(); }
 
   private:

@@ -31,7 +31,7 @@ std::optional<std::string> listed_folder(const std::filesystem::path& list, std:
     return std::nullopt;
 }
 
-std::filesystem::path named_folder(const char* name, const char* usual) {
+std::filesystem::path xdg_user_folder(const char* name, const char* default_name) {
     const std::filesystem::path home = home_folder();
     const std::filesystem::path settings = environment("XDG_CONFIG_HOME").value_or(home / ".config");
     const std::filesystem::path folder = base::replace_all(
@@ -39,11 +39,11 @@ std::filesystem::path named_folder(const char* name, const char* usual) {
     // The home folder itself as the value means that the user wants no such folder.
     std::error_code error;
     const bool is_there = folder.is_absolute() && !std::filesystem::equivalent(folder, home, error);
-    return is_there ? folder : home / usual;
+    return is_there ? folder : home / default_name;
 }
 
 std::string search_path() {
-    return persons_variable("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    return user_environment_variable("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
 }
 
 }  // namespace
@@ -72,13 +72,13 @@ std::filesystem::path data_folder() {
 }
 
 std::optional<std::filesystem::path> documents_folder() {
-    const std::filesystem::path folder = named_folder("XDG_DOCUMENTS_DIR", "Documents");
+    const std::filesystem::path folder = xdg_user_folder("XDG_DOCUMENTS_DIR", "Documents");
     std::error_code error;
     return std::filesystem::is_directory(folder, error) ? std::optional{folder} : std::nullopt;
 }
 
 std::filesystem::path downloads_folder() {
-    return named_folder("XDG_DOWNLOAD_DIR", "Downloads");
+    return xdg_user_folder("XDG_DOWNLOAD_DIR", "Downloads");
 }
 
 std::string file_system_of(const std::filesystem::path& path) {
@@ -97,7 +97,7 @@ std::string file_system_of(const std::filesystem::path& path) {
     return "";
 }
 
-const std::filesystem::path& own_program() {
+const std::filesystem::path& executable_path() {
     static const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
     return program;
 }
@@ -117,7 +117,7 @@ std::optional<std::filesystem::path> find_program(const std::string& name, const
     return std::nullopt;
 }
 
-std::vector<std::filesystem::path> installers_folders() {
+std::vector<std::filesystem::path> installer_folders() {
     const std::filesystem::path home = home_folder();
     std::vector<std::filesystem::path> folders;
     for (const char* const folder :
@@ -143,7 +143,7 @@ std::string search_path_with_node() {
     if (find_program("node")) return path;
     std::filesystem::file_time_type newest{};
     std::string found;
-    for (const std::filesystem::path& folder : installers_folders()) {
+    for (const std::filesystem::path& folder : installer_folders()) {
         std::error_code error;
         const auto changed = std::filesystem::last_write_time(folder / "node", error);
         if (error || (!found.empty() && changed < newest)) continue;

@@ -26,14 +26,14 @@ std::string file_system_of(const std::filesystem::path& path);
 std::optional<std::string> environment(const char* name);
 
 // Path of the running executable, read once.
-const std::filesystem::path& own_program();
+const std::filesystem::path& executable_path();
 
 // Returns the first executable file with this name in `search_path`, by default the PATH of the user's shell.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 std::optional<std::filesystem::path> find_program(const std::string& name, const std::string& search_path);
 
 // Folders in which installers put a user's programs. The PATH of a desktop session often lacks them.
-std::vector<std::filesystem::path> installers_folders();
+std::vector<std::filesystem::path> installer_folders();
 
 // Returns the PATH with the folder of Node.js appended if it is missing. Scripts of npm packages need it.
 std::string search_path_with_node();

@@ -12,15 +12,15 @@ struct Started {
     std::int32_t id;
 };
 
-// Sent by the app to end the program: with SIGTERM, and with SIGKILL after `patience` milliseconds.
+// Sent by the app to end the program: with SIGTERM, and with SIGKILL after `kill_delay` milliseconds.
 struct Stop {
-    std::uint32_t patience;
+    std::uint32_t kill_delay;
 };
 
-inline constexpr std::uint32_t usual_patience = 500;
+inline constexpr std::uint32_t default_kill_delay = 500;
 
 // Environment variable with the keeper's process id. All descendants of the keeper inherit it, so that they
 // can be found if the keeper dies first.
-inline constexpr const char* mark = "TAVREL_KEEPER";
+inline constexpr const char* id_variable = "TAVREL_KEEPER";
 
 }  // namespace platform::keeper

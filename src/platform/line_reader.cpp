@@ -4,7 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
-#include "platform/waiting.h"
+#include "platform/deadline.h"
 
 namespace platform {
 
@@ -21,7 +21,7 @@ LineReader::Result LineReader::next(std::string_view& line, std::chrono::millise
     for (;;) {
         const std::size_t end = buffer_.find('\n', scanned_);
         const std::size_t length = std::min(end, buffer_.size()) - start_;
-        if (length > longest_) return too_long;
+        if (length > max_length_) return too_long;
         if (end != std::string::npos || (ended_ && length > 0)) {
             line = std::string_view{buffer_}.substr(start_, length);
             start_ = scanned_ = std::min(end, buffer_.size() - 1) + 1;
@@ -35,7 +35,7 @@ LineReader::Result LineReader::next(std::string_view& line, std::chrono::millise
             stopped_early.emplace(stop);
         }
         pollfd events[] = {{descriptor_, POLLIN, 0}, {stopped_early->get(), POLLIN, 0}};
-        const int ready = ::poll(events, 2, deadline->left());
+        const int ready = ::poll(events, 2, deadline->remaining());
         if (events[1].revents && ready > 0) return stopped;
         if (ready == 0 && deadline->passed()) return timed_out;
         if (ready <= 0) continue;

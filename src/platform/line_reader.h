@@ -11,7 +11,7 @@ namespace platform {
 // out within a line, the next call continues that line.
 class LineReader {
   public:
-    LineReader(int descriptor, std::size_t longest) : descriptor_(descriptor), longest_(longest) {}
+    LineReader(int descriptor, std::size_t max_length) : descriptor_(descriptor), max_length_(max_length) {}
 
     enum Result { line, end, timed_out, too_long, stopped };
 
@@ -20,7 +20,7 @@ class LineReader {
 
   private:
     int descriptor_;
-    std::size_t longest_;
+    std::size_t max_length_;
     std::string buffer_;
     std::size_t start_ = 0;    // offset of the unread rest
     std::size_t scanned_ = 0;  // the rest has no line feed before this offset

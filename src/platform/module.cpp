@@ -7,10 +7,10 @@
 
 namespace platform {
 
-void* open_module(const std::string& file, const char* symbol) {
-    const auto beside = own_program().parent_path();
+void* load_module(const std::string& file, const char* symbol) {
+    const auto program_folder = executable_path().parent_path();
     std::string reason;
-    for (const auto& folder : {beside, beside / "../lib/tavrel"}) {
+    for (const auto& folder : {program_folder, program_folder / "../lib/tavrel"}) {
         void* const module = ::dlopen((folder / file).c_str(), RTLD_NOW | RTLD_LOCAL);
         if (module) {
             if (void* const found = ::dlsym(module, symbol)) return found;

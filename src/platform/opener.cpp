@@ -10,20 +10,20 @@ namespace {
 
 // Returns the path as a file: URL. Encodes everything but certainly safe characters: dbus-send, for example,
 // splits its list at commas.
-std::string file_address(const std::filesystem::path& path) {
+std::string file_url(const std::filesystem::path& path) {
     static constexpr std::string_view plain =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
     static constexpr std::string_view digits = "0123456789ABCDEF";
-    std::string address = "file://";
+    std::string url = "file://";
     for (const char c : path.native()) {
         if (plain.find(c) != std::string_view::npos) {
-            address += c;
+            url += c;
             continue;
         }
         const auto byte = static_cast<unsigned char>(c);
-        address += {'%', digits[byte >> 4], digits[byte & 15]};
+        url += {'%', digits[byte >> 4], digits[byte & 15]};
     }
-    return address;
+    return url;
 }
 
 // A terminal program with arguments that keep it running until its window closes, instead of handing the
@@ -68,17 +68,17 @@ const Terminal* find_terminal() {
 }  // namespace
 
 bool open_with_desktop(const std::string& target, const std::string& token,
-                       std::chrono::milliseconds patience) {
+                       std::chrono::milliseconds timeout) {
     if (target.empty() || target.starts_with('-')) return false;  // it would be taken for an option
     try {
         Program opener{.arguments = {"xdg-open", target}};
         if (!token.empty()) {
-            opener.environment = own_environment();
+            opener.environment = app_environment();
             for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
                 (*opener.environment)[name] = token;
         }
         auto outcome = start_detached(opener);
-        return outcome.wait_for(patience) != std::future_status::ready || outcome.get() == 0;
+        return outcome.wait_for(timeout) != std::future_status::ready || outcome.get() == 0;
     } catch (const Failure&) {
         return false;
     }
@@ -91,17 +91,18 @@ bool show_in_file_manager(const std::filesystem::path& item) {
     const Program call{.arguments = {"dbus-send", "--session", "--print-reply",
                                      "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
                                      "org.freedesktop.FileManager1.ShowItems",
-                                     "array:string:" + file_address(path), "string:"}};
+                                     "array:string:" + file_url(path), "string:"}};
     try {
-        const auto outcome = run_program(call, {}, {.time = std::chrono::seconds{10}});
-        if (outcome.ending == Outcome::ended && outcome.status == 0) return true;
+        const auto outcome = run_program(call, {}, {.timeout = std::chrono::seconds{10}});
+        if (outcome.end_reason == Outcome::exited && outcome.status == 0) return true;
     } catch (const Failure&) {
         // Without D-Bus the folder can still be opened.
     }
     return open_with_desktop(path.parent_path().string());
 }
 
-std::future<int> open_in_terminal(const Program& program, const char* refusal, const std::stop_token& stop) {
+std::future<int> open_in_terminal(const Program& program, const char* error_message,
+                                  const std::stop_token& stop) {
     if (!environment("DISPLAY") && !environment("WAYLAND_DISPLAY")) throw Failure{"There is no display"};
     const Terminal* const terminal = find_terminal();
     if (!terminal) throw Failure{"No terminal program is installed"};
@@ -109,7 +110,7 @@ std::future<int> open_in_terminal(const Program& program, const char* refusal, c
     window.arguments = {terminal->name};
     window.arguments.insert(window.arguments.end(), terminal->arguments.begin(), terminal->arguments.end());
     window.arguments.insert(window.arguments.end(), program.arguments.begin(), program.arguments.end());
-    return base::or_say(refusal, [&] { return start_detached(window, stop); });
+    return base::or_fail(error_message, [&] { return start_detached(window, stop); });
 }
 
 }  // namespace platform

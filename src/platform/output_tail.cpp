@@ -4,15 +4,16 @@
 #include <poll.h>
 #include <unistd.h>
 
-#include "platform/waiting.h"
+#include "platform/deadline.h"
 
 namespace platform {
 
-OutputTail::OutputTail(int descriptor, std::size_t most)
-    : most_(most), reader_([this, descriptor](const std::stop_token& stop) { read(descriptor, stop); }) {}
+OutputTail::OutputTail(int descriptor, std::size_t max_bytes)
+    : max_bytes_(max_bytes),
+      reader_([this, descriptor](const std::stop_token& stop) { read(descriptor, stop); }) {}
 
 std::string OutputTail::text() const {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     return text_;
 }
 
@@ -31,9 +32,9 @@ void OutputTail::read(int descriptor, const std::stop_token& stop) {
         const ssize_t count = ::read(descriptor, bytes, sizeof bytes);
         if (count < 0 && (errno == EINTR || errno == EAGAIN)) continue;
         if (count <= 0) return;
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         text_.append(bytes, static_cast<std::size_t>(count));
-        if (text_.size() > most_) text_.erase(0, text_.size() - most_);
+        if (text_.size() > max_bytes_) text_.erase(0, text_.size() - max_bytes_);
     }
 }
 

@@ -16,8 +16,8 @@ namespace platform {
 
 namespace {
 
-constexpr std::int64_t set_clock = 60;
-constexpr std::size_t most = 4 << 20;  // bytes; with thousands of interrupts, /proc/stat is long
+constexpr std::int64_t clock_tolerance = 60;
+constexpr std::size_t max_bytes = 4 << 20;  // bytes; with thousands of interrupts, /proc/stat is long
 
 std::int64_t number_after(const std::string& text, std::size_t begin, int words_between) {
     std::istringstream rest{text.substr(begin)};
@@ -30,9 +30,9 @@ std::int64_t number_after(const std::string& text, std::size_t begin, int words_
 }
 
 // Returns the start time of the process in seconds since 1970, 0 if unknown.
-std::int64_t start_of(std::int64_t id) {
-    const std::string process = base::read_file("/proc/" + std::to_string(id) + "/stat", most);
-    const std::string system = base::read_file("/proc/stat", most);
+std::int64_t start_time_of(std::int64_t id) {
+    const std::string process = base::read_file("/proc/" + std::to_string(id) + "/stat", max_bytes);
+    const std::string system = base::read_file("/proc/stat", max_bytes);
     // The program's name is in parentheses and may itself contain some.
     const std::size_t name_end = process.rfind(')');
     const std::size_t boot = system.find("\nbtime ");
@@ -49,7 +49,7 @@ bool is_running(std::int64_t id, std::int64_t at) {
     pollfd end{process.get(), POLLIN, 0};
     if (!process || ::poll(&end, 1, 0) != 0) return false;  // gone, or a zombie
     try {
-        return start_of(id) <= at + set_clock;
+        return start_time_of(id) <= at + clock_tolerance;
     } catch (const Failure&) {
         return true;
     }

@@ -4,13 +4,13 @@
 
 namespace platform {
 
-std::optional<std::filesystem::path> ProgramHome::moved() const {
-    return persons_variable(variable);
+std::optional<std::filesystem::path> ProgramHome::custom_folder() const {
+    return user_environment_variable(variable);
 }
 
-std::filesystem::path ProgramHome::folder(const std::filesystem::path& persons_home) const {
-    if (const auto elsewhere = moved()) return *elsewhere;
-    return usual.empty() ? persons_home : persons_home / usual;
+std::filesystem::path ProgramHome::folder(const std::filesystem::path& user_home) const {
+    if (const auto elsewhere = custom_folder()) return *elsewhere;
+    return default_folder.empty() ? user_home : user_home / default_folder;
 }
 
 }  // namespace platform

@@ -10,12 +10,12 @@ namespace platform {
 
 // The folder in which another program keeps the user's settings, sign-in and sessions.
 struct ProgramHome {
-    const char* variable;      // environment variable with the folder, if the user has moved it
-    std::string_view usual;    // default folder, below the home folder
-    std::string_view sign_in;  // file with the sign-in, below the folder
+    const char* variable;             // environment variable with the folder, if the user has moved it
+    std::string_view default_folder;  // default folder, below the home folder
+    std::string_view sign_in_file;    // file with the sign-in, below the folder
 
-    std::optional<std::filesystem::path> moved() const;
-    std::filesystem::path folder(const std::filesystem::path& persons_home = home_folder()) const;
+    std::optional<std::filesystem::path> custom_folder() const;
+    std::filesystem::path folder(const std::filesystem::path& user_home = home_folder()) const;
 };
 
 inline constexpr ProgramHome claude_home{"CLAUDE_CONFIG_DIR", ".claude", ".credentials.json"};

@@ -9,13 +9,13 @@
 
 namespace platform {
 
-void start_anew(const std::filesystem::path& program) {
+void restart_program(const std::filesystem::path& program) {
     const char* const arguments[] = {program.c_str(), nullptr};
     ::execv(program.c_str(), const_cast<char* const*>(arguments));
     ::_exit(1);
 }
 
-void await_left_children() {
+void reap_leftover_children() {
     const std::string process = std::to_string(::getpid());
     std::ifstream list{"/proc/" + process + "/task/" + process + "/children"};
     std::vector<pid_t> children;

@@ -4,13 +4,13 @@
 #include <unistd.h>
 
 #include "platform/child.h"
-#include "platform/waiting.h"
+#include "platform/deadline.h"
 
 namespace platform {
 
 namespace {
 
-constexpr std::size_t kept_errors = 64 * 1024;
+constexpr std::size_t max_kept_errors = 64 * 1024;
 
 // Appends the available bytes. Returns false at the end of the output.
 bool read_some(int descriptor, std::string& text) {
@@ -27,26 +27,28 @@ bool write_some(int descriptor, std::string_view& rest) {
     return !rest.empty() && (count >= 0 || errno == EINTR || errno == EAGAIN);
 }
 
-void keep_end(std::string& text, std::size_t most) {
-    if (text.size() > most) text.erase(0, text.size() - most);
+void keep_last_bytes(std::string& text, std::size_t max_bytes) {
+    if (text.size() > max_bytes) text.erase(0, text.size() - max_bytes);
 }
 
-void keep_what_counts(Outcome& outcome, const Limits& limits) {
+void truncate_output(Outcome& outcome, const Limits& limits) {
     const bool beginning = limits.keep == Limits::beginning;
-    const std::size_t most_errors = beginning ? limits.output : kept_errors;
-    if (outcome.output.size() > limits.output || outcome.errors.size() > most_errors) outcome.is_cut = true;
+    const std::size_t max_error_bytes = beginning ? limits.output : max_kept_errors;
+    if (outcome.output.size() > limits.output || outcome.errors.size() > max_error_bytes)
+        outcome.is_truncated = true;
     if (beginning) {
         outcome.output.resize(std::min(outcome.output.size(), limits.output));
-        outcome.errors.resize(std::min(outcome.errors.size(), most_errors));
+        outcome.errors.resize(std::min(outcome.errors.size(), max_error_bytes));
     } else {
-        keep_end(outcome.errors, most_errors);
-        if (limits.keep == Limits::end) keep_end(outcome.output, limits.output);
+        keep_last_bytes(outcome.errors, max_error_bytes);
+        if (limits.keep == Limits::end) keep_last_bytes(outcome.output, limits.output);
     }
 }
 
 // Handles input, output and errors at the same time. Otherwise, both programs could block on full pipes.
-Outcome::Ending converse(Child& child, std::string_view input, const Limits& limits, Outcome& outcome) {
-    const Deadline deadline{limits.time};
+Outcome::EndReason exchange_data(Child& child, std::string_view input, const Limits& limits,
+                                 Outcome& outcome) {
+    const Deadline deadline{limits.timeout};
     const StopDescriptor stop{limits.stop};
     ::fcntl(child.input(), F_SETFL, O_NONBLOCK);
     pollfd events[] = {{stop.get(), POLLIN, 0},
@@ -58,8 +60,8 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
     bool ended = false;
     for (;;) {
         // After the end, reads only what is left in the pipes: other processes may keep them open.
-        const int ready = ::poll(events, std::size(events), ended ? 0 : deadline.left());
-        if (ready == 0 && ended) return Outcome::ended;
+        const int ready = ::poll(events, std::size(events), ended ? 0 : deadline.remaining());
+        if (ready == 0 && ended) return Outcome::exited;
         if (deadline.passed()) return Outcome::timed_out;
         if (ready <= 0) continue;
         if (stopping.revents) return Outcome::stopped;
@@ -69,8 +71,8 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
         }
         if (output.revents && !read_some(output.fd, outcome.output)) output.fd = -1;
         if (errors.revents && !read_some(errors.fd, outcome.errors)) errors.fd = -1;
-        keep_what_counts(outcome, limits);
-        if (outcome.output.size() > limits.output) return Outcome::too_much;
+        truncate_output(outcome, limits);
+        if (outcome.output.size() > limits.output) return Outcome::output_too_long;
         if (feeding.revents && !write_some(feeding.fd, input)) {
             feeding.fd = -1;
             child.close_input();
@@ -83,8 +85,8 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
 Outcome run_program(const Program& program, std::string_view input, const Limits& limits) {
     Child child{program};
     Outcome outcome;
-    outcome.ending = converse(child, input, limits, outcome);
-    if (outcome.ending != Outcome::ended) child.stop();
+    outcome.end_reason = exchange_data(child, input, limits, outcome);
+    if (outcome.end_reason != Outcome::exited) child.stop();
     outcome.status = child.wait();
     if (outcome.output.size() > limits.output) outcome.output.resize(limits.output);
     return outcome;

@@ -28,13 +28,13 @@ constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
 static_assert(seal_size == nonce_size + tag_size);
 
 // The key, cached for this process.
-struct Known {
+struct CachedKey {
     std::mutex mutex;
     std::string bytes;                  // empty after a failure, so that the next call tries again
     std::atomic<bool> is_read = false;  // once set, threads don't need the mutex
 };
-Known& known() {
-    static Known key;
+CachedKey& cached_key() {
+    static CachedKey key;
     return key;
 }
 
@@ -46,10 +46,10 @@ void read_key(std::string& key) {
 }
 
 const unsigned char* key() {
-    Known& key = known();
+    CachedKey& key = cached_key();
     if (!key.is_read) {
-        const std::lock_guard held{key.mutex};
-        if (key.bytes.empty()) base::or_say(sealing_failure, [&] { read_key(key.bytes); });
+        const std::lock_guard lock{key.mutex};
+        if (key.bytes.empty()) base::or_fail(sealing_failure, [&] { read_key(key.bytes); });
         key.is_read = true;
     }
     return reinterpret_cast<const unsigned char*>(key.bytes.data());
@@ -71,16 +71,17 @@ void make_key() {
     std::error_code error;
     if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) return;
     base::make_private_folder(file.parent_path());
-    const auto aside = file.parent_path() / (".seal." + base::new_uuid());
+    const auto temporary_path = file.parent_path() / (".seal." + base::new_uuid());
     // A key that is already in use is written again, because it has to open what this process seals.
-    base::write_file(aside, known().is_read ? known().bytes : base::random_bytes(key_size));
-    ::link(aside.c_str(), file.c_str());
-    ::unlink(aside.c_str());
+    base::write_file(temporary_path,
+                     cached_key().is_read ? cached_key().bytes : base::random_bytes(key_size));
+    ::link(temporary_path.c_str(), file.c_str());
+    ::unlink(temporary_path.c_str());
     base::sync_folder(file.parent_path());
 }
 
-void keep_key() {
-    if (known().is_read) make_key();
+void restore_key_file() {
+    if (cached_key().is_read) make_key();
 }
 
 std::string seal(std::string_view text) {
@@ -103,16 +104,16 @@ std::string open_sealed(std::string_view sealed) {
     return text;
 }
 
-PassingSeal::PassingSeal() {
+EphemeralCipher::EphemeralCipher() {
     static_assert(sizeof key_ == crypto_stream_chacha20_ietf_KEYBYTES);
     ::randombytes_buf(key_.data(), key_.size());
 }
 
-void PassingSeal::turn(std::span<char> bytes, std::uint64_t place, std::uint32_t time) const {
+void EphemeralCipher::apply(std::span<char> bytes, std::uint64_t position, std::uint32_t write_count) const {
     std::array<unsigned char, crypto_stream_chacha20_ietf_NONCEBYTES> nonce;
-    static_assert(sizeof nonce == sizeof place + sizeof time);
-    std::memcpy(nonce.data(), &place, sizeof place);
-    std::memcpy(nonce.data() + sizeof place, &time, sizeof time);
+    static_assert(sizeof nonce == sizeof position + sizeof write_count);
+    std::memcpy(nonce.data(), &position, sizeof position);
+    std::memcpy(nonce.data() + sizeof position, &write_count, sizeof write_count);
     auto* const data = reinterpret_cast<unsigned char*>(bytes.data());
     ::crypto_stream_chacha20_ietf_xor(data, data, bytes.size(), nonce.data(), key_.data());
 }

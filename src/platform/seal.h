@@ -21,7 +21,7 @@ void make_key();
 
 // Writes the key file again from memory if it is missing. It is among the user's settings, which can be
 // deleted while the app is running.
-void keep_key();
+void restore_key_file();
 
 // Message with which seal() and open_sealed() fail, also if there is no key.
 inline constexpr const char* sealing_failure = "Windows data protection failed; local data was not reset";
@@ -30,11 +30,12 @@ inline constexpr std::size_t seal_size = 40;  // bytes that seal() adds to a tex
 std::string open_sealed(std::string_view sealed);
 
 // Encrypts temporary data for this process alone. The key exists only in this object.
-class PassingSeal {
+class EphemeralCipher {
   public:
-    PassingSeal();
-    // Encrypts the bytes in place, or decrypts them. No two contents may have the same `place` and `time`.
-    void turn(std::span<char> bytes, std::uint64_t place, std::uint32_t time) const;
+    EphemeralCipher();
+    // Encrypts the bytes in place, or decrypts them. No two contents may have the same `position` and
+    // `write_count`.
+    void apply(std::span<char> bytes, std::uint64_t position, std::uint32_t write_count) const;
 
   private:
     std::array<unsigned char, 32> key_;

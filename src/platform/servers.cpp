@@ -16,11 +16,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_bytes = 8 << 20;
+constexpr std::size_t max_bytes = 8 << 20;
 
 std::string read(const fs::path& file) {
     try {
-        return base::read_file(file, most_bytes);
+        return base::read_file(file, max_bytes);
     } catch (const Failure&) {
         return {};  // another user's process, or gone
     }
@@ -28,10 +28,10 @@ std::string read(const fs::path& file) {
 
 // Returns "TAVREL_KEEPER=ID" from the environment of the process, which all descendants of a keeper share.
 // Empty if it is missing.
-std::string mark_of(const fs::path& process) {
+std::string keeper_variable_of(const fs::path& process) {
     const std::string environment = read(process / "environ");
     for (const std::string_view variable : base::split(environment, '\0'))
-        if (variable.starts_with(std::string{keeper::mark} + "=")) return std::string{variable};
+        if (variable.starts_with(std::string{keeper::id_variable} + "=")) return std::string{variable};
     return {};
 }
 
@@ -63,24 +63,25 @@ bool is_server(const fs::path& process) {
 
 std::set<fs::path> outputs_of_servers(int program) {
     std::set<fs::path> outputs;
-    const std::string mark = mark_of(fs::path{"/proc"} / std::to_string(program));
-    if (mark.empty()) return outputs;
+    const std::string keeper_variable = keeper_variable_of(fs::path{"/proc"} / std::to_string(program));
+    if (keeper_variable.empty()) return outputs;
     for (const fs::path& process : base::entries_of("/proc")) {
         std::error_code error;
         const fs::path output = process / "fd" / "1";
-        if (fs::is_regular_file(output, error) && mark_of(process) == mark && is_server(process))
+        if (fs::is_regular_file(output, error) && keeper_variable_of(process) == keeper_variable &&
+            is_server(process))
             outputs.insert(fs::read_symlink(output, error));
     }
     return outputs;
 }
 
 bool is_listening(const fs::path& socket) {
-    const std::string& place = socket.native();
+    const std::string& path = socket.native();
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    if (place.empty() || place.size() >= sizeof address.sun_path) return false;
-    std::ranges::copy(place, address.sun_path);
-    const base::Descriptor end{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-    return end && ::connect(end.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    if (path.empty() || path.size() >= sizeof address.sun_path) return false;
+    std::ranges::copy(path, address.sun_path);
+    const base::Descriptor client{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    return client && ::connect(client.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
 }
 
 }  // namespace platform

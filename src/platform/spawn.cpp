@@ -46,16 +46,16 @@ class Actions {
 
     // First duplicates our descriptors to higher numbers, so that no step overwrites one needed later.
     void pass(const std::map<int, int>& descriptors) {
-        const int behind = descriptors.rbegin()->first + 1;
+        const int first_free_number = descriptors.rbegin()->first + 1;
         for (const auto& [theirs, ours] : descriptors) {
-            aside_.emplace_back(::fcntl(ours, F_DUPFD_CLOEXEC, behind));
-            if (!aside_.back()) check(errno);
-            check(::posix_spawn_file_actions_adddup2(&actions_, aside_.back().get(), theirs));
+            duplicates_.emplace_back(::fcntl(ours, F_DUPFD_CLOEXEC, first_free_number));
+            if (!duplicates_.back()) check(errno);
+            check(::posix_spawn_file_actions_adddup2(&actions_, duplicates_.back().get(), theirs));
         }
-        for (int number = 0; number < behind; ++number) {
+        for (int number = 0; number < first_free_number; ++number) {
             if (!descriptors.contains(number)) check(::posix_spawn_file_actions_addclose(&actions_, number));
         }
-        check(::posix_spawn_file_actions_addclosefrom_np(&actions_, behind));
+        check(::posix_spawn_file_actions_addclosefrom_np(&actions_, first_free_number));
     }
     void enter(const std::filesystem::path& folder) {
         if (!folder.empty()) check(::posix_spawn_file_actions_addchdir_np(&actions_, folder.c_str()));
@@ -64,7 +64,7 @@ class Actions {
 
   private:
     posix_spawn_file_actions_t actions_;
-    std::vector<base::Descriptor> aside_;
+    std::vector<base::Descriptor> duplicates_;
 };
 
 class Attributes {

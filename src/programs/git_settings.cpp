@@ -44,8 +44,8 @@ bool is_harmless(const std::string& name, const std::string& value) {
 
 bool are_harmless_settings(std::string_view text) {
     try {
-        const auto settings = folders::read_settings(text);
-        return settings && std::ranges::all_of(*settings, [](const folders::Setting& setting) {
+        const auto settings = folders::parse_git_settings(text);
+        return settings && std::ranges::all_of(*settings, [](const folders::GitSetting& setting) {
                    return is_harmless(setting.name, setting.value);
                });
     } catch (const Failure&) {

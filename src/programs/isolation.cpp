@@ -26,8 +26,8 @@ constexpr const char* unavailable =
     "Folder programs need the official Codex CLI with working native Windows isolation. Update or install it "
     "in "
     "Connections; no Codex sign-in or model request is needed.";
-constexpr std::chrono::seconds answer_holds{60};
-constexpr std::chrono::seconds longest_probe{15};
+constexpr std::chrono::seconds result_lifetime{60};
+constexpr std::chrono::seconds probe_timeout{15};
 
 // A local server like the user's own services, which confined programs must not reach.
 class Listener {
@@ -51,45 +51,45 @@ class Listener {
 };
 
 void probe(const fs::path& profile, const fs::path& runner) {
-    const fs::path place = profile / "program-probes" / base::new_uuid();
+    const fs::path folder = profile / "program-probes" / base::new_uuid();
     struct Remove {
-        const fs::path& place;
+        const fs::path& folder;
         ~Remove() {
             std::error_code ignored;
-            fs::remove_all(place, ignored);
+            fs::remove_all(folder, ignored);
         }
-    } const remove{place};
-    const fs::path secret = place / "secret";
-    base::or_say("Cannot prepare isolation check", [&] {
-        base::make_private_folder(place / "work");
-        base::make_private_folder(place / "profile");
+    } const remove{folder};
+    const fs::path secret = folder / "secret";
+    base::or_fail("Cannot prepare isolation check", [&] {
+        base::make_private_folder(folder / "work");
+        base::make_private_folder(folder / "profile");
         base::write_file(secret, "not for the program");
     });
     const Listener listener;
-    const fs::path prober = platform::own_program().parent_path() / "tavrel-confined-probe";
+    const fs::path prober = platform::executable_path().parent_path() / "tavrel-confined-probe";
     Runner confined{
-        {real_path(place / "work"), real_path(place / "profile"), runner, {{"probe", {prober, {}}}}}};
+        {real_path(folder / "work"), real_path(folder / "profile"), runner, {{"probe", {prober, {}}}}}};
     const auto outcome = confined
                              .run({prober.string(), secret.string(), std::to_string(listener.port()),
                                    std::to_string(::getpid())},
-                                  {.time = longest_probe})
+                                  {.timeout = probe_timeout})
                              .outcome;
-    if (outcome.ending != platform::Outcome::ended)
+    if (outcome.end_reason != platform::Outcome::exited)
         throw Failure{std::string{unavailable} + " The local isolation check failed or timed out."};
     if (outcome.status != 0) throw Failure{unavailable};
 }
 
 // Programs that a project's check command may begin with even if the agent's settings don't list them.
-constexpr std::string_view usual_programs[] = {"npm", "npx", "git", "node", "python", "python3", "blender"};
+constexpr std::string_view common_programs[] = {"npm", "npx", "git", "node", "python", "python3", "blender"};
 
-struct Answer {
+struct CheckResult {
     fs::path runner;
     std::uintmax_t size = 0;
     fs::file_time_type changed;
     Clock::time_point at;
     std::string failure;  // empty if confinement works
 
-    bool is_of(const Answer& other) const {
+    bool has_same_runner(const CheckResult& other) const {
         return runner == other.runner && size == other.size && changed == other.changed;
     }
 };
@@ -100,7 +100,7 @@ std::vector<std::string> sign_ins_in(const fs::path& work_folder) {
     std::vector<std::string> found;
     for (const platform::ProgramHome& home : platform::program_homes) {
         std::error_code error;
-        const fs::path file = fs::weakly_canonical(home.folder() / home.sign_in, error);
+        const fs::path file = fs::weakly_canonical(home.folder() / home.sign_in_file, error);
         // Neither the file nor its folder has to exist yet.
         if (!error && file.native().starts_with(work_folder.native() + '/')) found.push_back(file);
     }
@@ -111,17 +111,17 @@ std::vector<std::string> sign_ins_in(const fs::path& work_folder) {
 
 fs::path check_isolation(const fs::path& profile) {
     static std::mutex mutex;
-    static std::optional<Answer> last;
+    static std::optional<CheckResult> last;
 
     const auto found = platform::find_program("bwrap");
     if (!found) throw Failure{unavailable};
-    Answer now{.runner = real_path(*found)};
-    base::or_say(unavailable, [&] {
+    CheckResult now{.runner = real_path(*found)};
+    base::or_fail(unavailable, [&] {
         now.size = fs::file_size(now.runner);
         now.changed = fs::last_write_time(now.runner);
     });
-    const std::lock_guard held{mutex};  // concurrent callers wait for this result
-    if (!last || !last->is_of(now) || Clock::now() - last->at > answer_holds) {
+    const std::lock_guard lock{mutex};  // concurrent callers wait for this result
+    if (!last || !last->has_same_runner(now) || Clock::now() - last->at > result_lifetime) {
         try {
             probe(profile, now.runner);
         } catch (const Failure& failure) {
@@ -139,14 +139,13 @@ Json isolation_status(const fs::path& profile) {
         check_isolation(profile);
         return {{"available", true}};
     } catch (const Failure& failure) {
-        return {{"available", false},
-                {"error", failure.what()},
-                {"obstacle", platform::obstacle_to_confinement()}};
+        return {
+            {"available", false}, {"error", failure.what()}, {"obstacle", platform::confinement_problem()}};
     }
 }
 
-Prepared prepare(const fs::path& profile, const fs::path& work_folder,
-                 const std::vector<std::string>& names) {
+PreparedPolicy prepare_policy(const fs::path& profile, const fs::path& work_folder,
+                              const std::vector<std::string>& names) {
     const fs::path runner = check_isolation(profile);
     PolicyFolder folder = PolicyFolder::create(profile / "work-programs");
     Policy policy{real_path(work_folder), folder.path(), runner, {}};
@@ -155,14 +154,14 @@ Prepared prepare(const fs::path& profile, const fs::path& work_folder,
     for (const std::string& name : names)
         policy.programs.emplace(name, find_approved(name));
     policy.sign_ins = sign_ins_in(policy.root);
-    check_places(policy);
-    base::or_say("Cannot save sandbox policy",
-                 [&] { base::write_file(policy.home / policy_file, write_policy(policy)); });
+    check_program_locations(policy);
+    base::or_fail("Cannot save sandbox policy",
+                  [&] { base::write_file(policy.home / policy_file, serialize_policy(policy)); });
     return {std::move(policy), std::move(folder)};
 }
 
-Json tool_server(const Prepared& prepared) {
-    return {{"command", platform::own_program().string()},
+Json tool_server_entry(const PreparedPolicy& prepared) {
+    return {{"command", platform::executable_path().string()},
             {"args", {"--work-programs-mcp", (prepared.folder.path() / policy_file).string()}}};
 }
 
@@ -170,8 +169,8 @@ platform::Outcome run_command(const fs::path& profile, std::vector<std::string> 
                               const platform::Program& command, const platform::Limits& limits) {
     const std::string& text = command.arguments.back();
     const std::string first = text.substr(0, text.find_first_of(" \t\n"));
-    if (std::ranges::count(usual_programs, first) > 0) names.push_back(first);
-    const Prepared prepared = prepare(profile, command.folder, names);
+    if (std::ranges::count(common_programs, first) > 0) names.push_back(first);
+    const PreparedPolicy prepared = prepare_policy(profile, command.folder, names);
     return Runner{prepared.policy}.run(command.arguments, limits).outcome;
 }
 

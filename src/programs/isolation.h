@@ -20,15 +20,15 @@ std::filesystem::path check_isolation(const std::filesystem::path& profile);
 Json isolation_status(const std::filesystem::path& profile);
 
 // A policy for the work folder and the programs with these names, saved in its policy folder.
-struct Prepared {
+struct PreparedPolicy {
     Policy policy;
     PolicyFolder folder;
 };
-Prepared prepare(const std::filesystem::path& profile, const std::filesystem::path& work_folder,
-                 const std::vector<std::string>& names);
+PreparedPolicy prepare_policy(const std::filesystem::path& profile, const std::filesystem::path& work_folder,
+                              const std::vector<std::string>& names);
 
 // Returns {command, args} of the tool server that offers these programs.
-Json tool_server(const Prepared& prepared);
+Json tool_server_entry(const PreparedPolicy& prepared);
 
 // Runs a shell command confined to its folder. It may start the programs in `names`, and the one that it
 // begins with if that is a common tool such as npm or git.

@@ -10,22 +10,22 @@ namespace {
 using Ordered = nlohmann::ordered_json;
 
 // Returns a member of a record, which may also be stored as an array of its values.
-const Json& value(const Json& record, std::size_t place, const char* name) {
-    if (record.is_array()) return record.at(place);
+const Json& value(const Json& record, std::size_t position, const char* name) {
+    if (record.is_array()) return record.at(position);
     return record.at(name);
 }
 
-Approved read_program(const Json& record) {
+ApprovedProgram read_program(const Json& record) {
     return {value(record, 0, "exe").get<std::string>(),
             value(record, 1, "prefix").get<std::vector<std::string>>()};
 }
 
 }  // namespace
 
-std::string write_policy(const Policy& policy) {
+std::string serialize_policy(const Policy& policy) {
     Ordered programs = Ordered::object();
     for (const auto& [name, program] : policy.programs)
-        programs[name] = Ordered{{"exe", program.file.string()}, {"prefix", program.first}};
+        programs[name] = Ordered{{"exe", program.file.string()}, {"prefix", program.prefix_arguments}};
     return Ordered{{"root", policy.root.string()},
                    {"home", policy.home.string()},
                    {"codex", policy.runner.string()},  // the file format's name for the program that confines
@@ -35,8 +35,8 @@ std::string write_policy(const Policy& policy) {
 }
 
 Policy read_policy(std::string_view text) {
-    return base::or_say("Invalid sandbox policy", [&] {
-        const Json record = base::read_json(text).value();
+    return base::or_fail("Invalid sandbox policy", [&] {
+        const Json record = base::parse_json(text).value();
         Policy policy{value(record, 0, "root").get<std::string>(),
                       value(record, 1, "home").get<std::string>(),
                       value(record, 2, "codex").get<std::string>(),

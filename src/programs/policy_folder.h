@@ -26,12 +26,12 @@ class PolicyFolder {
 
   private:
     std::filesystem::path path_;
-    std::optional<platform::FileLock> use_;
+    std::optional<platform::FileLock> usage_lock_;
 };
 
 // Called when the app starts. Removes the policy folders whose processes were all killed, with what their
 // programs have left in work folders.
-void retire_left(const std::filesystem::path& profile);
+void remove_stale_policy_folders(const std::filesystem::path& profile);
 
 // Resolves all symlinks. Fails with "The program or work folder is unavailable".
 std::filesystem::path real_path(const std::filesystem::path& path);

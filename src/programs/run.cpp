@@ -9,21 +9,21 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/confined.h"
+#include "programs/autorun_copies.h"
 #include "programs/find.h"
-#include "programs/look.h"
-#include "programs/quick_file.h"
-#include "programs/self_running.h"
-#include "programs/temporary.h"
+#include "programs/folder_scan.h"
+#include "programs/temporary_folder.h"
+#include "programs/unsynced_file.h"
 
 namespace programs {
 
 namespace {
 
 namespace fs = std::filesystem;
-using platform::Cover;
+using platform::Mount;
 
 constexpr const char* changed_path = "A sandbox path changed; start a new run.";
-constexpr std::size_t most_covers = 200;
+constexpr std::size_t max_mounts = 200;
 
 base::Descriptor open_checked(const fs::path& folder) {
     base::Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)};
@@ -35,42 +35,42 @@ base::Descriptor open_checked(const fs::path& folder) {
 }
 
 // A private folder that is removed with this object.
-class Aside {
+class ScratchFolder {
   public:
-    explicit Aside(const fs::path& parent) : path_(parent / base::new_uuid()) {
+    explicit ScratchFolder(const fs::path& parent) : path_(parent / base::new_uuid()) {
         base::make_private_folder(path_);
     }
-    ~Aside() {
+    ~ScratchFolder() {
         std::error_code ignored;
         fs::remove_all(path_, ignored);
     }
-    Aside(const Aside&) = delete;
+    ScratchFolder(const ScratchFolder&) = delete;
     const fs::path& path() const { return path_; }
 
   private:
     fs::path path_;
 };
 
-// Writes a list of the stand-ins for git to ignore, which would otherwise look like new files of the project.
-// Returns its path.
-fs::path hide_from_git(const std::vector<std::string>& stand_ins, const fs::path& folder) {
+// Writes a list of the mount points for git to ignore, which would otherwise look like new files of the
+// project. Returns its path.
+fs::path hide_from_git(const std::vector<std::string>& mount_points, const fs::path& folder) {
     std::string names;
-    for (const std::string& name : stand_ins) {
-        if (stands_for_file(name)) names += "/" + name + "\n";
+    for (const std::string& name : mount_points) {
+        if (is_file_mount_point(name)) names += "/" + name + "\n";
     }
     fs::path list = folder / "hidden-from-git";
-    write_quick_file(list, names);
+    write_unsynced_file(list, names);
     return list;
 }
 
 platform::Environment environment_of(const fs::path& home, const fs::path& hidden_from_git,
-                                     const Needs& needs) {
+                                     const Dependencies& dependencies) {
     std::vector<std::string> folders;
-    for (const fs::path& folder : needs.search_path)
+    for (const fs::path& folder : dependencies.search_path)
         folders.push_back(folder.string());
     for (const char* const folder : {"/usr/local/bin", "/usr/bin", "/bin"})
         folders.emplace_back(folder);
-    platform::Environment variables = needs.variables;
+    platform::Environment variables = dependencies.variables;
     variables.merge(platform::Environment{{"PATH", base::join(folders, ":")},
                                           {"HOME", home.string()},
                                           {"XDG_CONFIG_HOME", (home / "config").string()},
@@ -89,35 +89,35 @@ platform::Environment environment_of(const fs::path& home, const fs::path& hidde
 // Returns the files and folders to make read-only, so that none of `files` can be changed. Files from a
 // package store are also linked into other projects. There can be tens of thousands, so the folders that
 // contain them are used instead.
-std::set<std::string> places_of(const std::vector<std::string>& files) {
-    std::set<std::string> places;
+std::set<std::string> read_only_paths(const std::vector<std::string>& files) {
+    std::set<std::string> entries;
     for (const std::string& file : files) {
         const std::size_t packages = ("/" + file).find("/node_modules/");
-        places.insert(packages == std::string::npos ? file
-                                                    : file.substr(0, packages + sizeof "node_modules" - 1));
+        entries.insert(packages == std::string::npos ? file
+                                                     : file.substr(0, packages + sizeof "node_modules" - 1));
     }
-    while (places.size() > most_covers) {
+    while (entries.size() > max_mounts) {
         std::set<std::string> folders;
-        for (const std::string& place : places) {
-            const fs::path parent = fs::path{place}.parent_path();
-            folders.insert(parent.empty() ? place : parent.string());
+        for (const std::string& entry : entries) {
+            const fs::path parent = fs::path{entry}.parent_path();
+            folders.insert(parent.empty() ? entry : parent.string());
         }
-        if (folders == places) break;
-        places = std::move(folders);
+        if (folders == entries) break;
+        entries = std::move(folders);
     }
-    return places;
+    return entries;
 }
 
-std::vector<Cover> covers_of(const Found& found, const fs::path& root) {
+std::vector<Mount> mounts_of(const FolderScan& found, const fs::path& root) {
     // Hides the temporary files of other runs. This run finds its own in /tmp.
-    std::vector<Cover> covers{{root / temporary_folders, Cover::nothing, {}}};
-    std::set<std::string> closed = places_of(found.shared);
+    std::vector<Mount> mounts{{root / temporary_folders, Mount::empty, {}}};
+    std::set<std::string> closed = read_only_paths(found.hard_linked);
     closed.insert(found.repositories.begin(), found.repositories.end());
-    for (const std::string& place : closed)
-        covers.push_back({root / place, Cover::read_only, root / place});
+    for (const std::string& entry : closed)
+        mounts.push_back({root / entry, Mount::read_only, root / entry});
     for (const std::string& socket : found.sockets)
-        covers.push_back({root / socket, Cover::read_only, "/dev/null"});
-    return covers;
+        mounts.push_back({root / socket, Mount::read_only, "/dev/null"});
+    return mounts;
 }
 
 }  // namespace
@@ -127,43 +127,45 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     const TemporaryFolder temporary{policy_};
     const base::Descriptor opened_temporary = open_checked(temporary.path());
     const fs::path home = policy_.home / "home";
-    const fs::path names = policy_.home / "etc";
-    if (!fs::exists(names)) {
+    const fs::path etc_files = policy_.home / "etc";
+    if (!fs::exists(etc_files)) {
         base::make_private_folder(home);
-        platform::write_names(names);
+        platform::write_etc_files(etc_files);
     }
 
-    const Needs needs = needs_of(policy_);
-    const Aside copies{policy_.home};
-    ::flock(root.get(), LOCK_SH);  // keeps other runs from removing the stand-ins
-    const Found found = base::or_say(changed_path, [&] { return look_through(root.get()); });
-    const SelfRunning self_running{policy_.root, found, copies.path()};
-    const fs::path hidden_from_git = hide_from_git(self_running.before().missing, copies.path());
-    Traces traces{policy_.home, root.get(), self_running.before()};
+    const Dependencies dependencies = find_dependencies(policy_);
+    const ScratchFolder copies{policy_.home};
+    ::flock(root.get(), LOCK_SH);  // keeps other runs from removing the mount points
+    const FolderScan found = base::or_fail(changed_path, [&] { return scan_folder(root.get()); });
+    const AutorunCopies autorun_copies{policy_.root, found, copies.path()};
+    const fs::path hidden_from_git =
+        hide_from_git(autorun_copies.initial_state().mount_points, copies.path());
+    FolderCleanup cleanup{policy_.home, root.get(), autorun_copies.initial_state()};
 
-    platform::Confinement confinement{.runner = policy_.runner,
+    platform::Confinement confinement{.bubblewrap = policy_.runner,
                                       .folder = policy_.root,
-                                      .opened_folder = root.get(),
-                                      .temporary = opened_temporary.get(),
+                                      .folder_descriptor = root.get(),
+                                      .temporary_descriptor = opened_temporary.get(),
                                       .home = home,
-                                      .names = names,
-                                      .readable = needs.readable,
-                                      .covers = covers_of(found, policy_.root)};
+                                      .etc_files = etc_files,
+                                      .readable = dependencies.readable,
+                                      .mounts = mounts_of(found, policy_.root)};
     confinement.readable.push_back(hidden_from_git);
-    // Later covers are mounted over earlier ones: private copies over the read-only folders around them.
-    const auto& private_copies = self_running.covers();
-    confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
+    // Later mounts lie over earlier ones: private copies over the read-only folders around them.
+    const auto& private_copies = autorun_copies.mounts();
+    confinement.mounts.insert(confinement.mounts.end(), private_copies.begin(), private_copies.end());
     for (const std::string& file : policy_.sign_ins)
-        if (fs::exists(file)) confinement.covers.push_back({file, Cover::read_only, "/dev/null"});
+        if (fs::exists(file)) confinement.mounts.push_back({file, Mount::read_only, "/dev/null"});
 
     Result result;
-    base::or_say("Cannot start native program sandbox; execution refused", [&] {
+    base::or_fail("Cannot start native program sandbox; execution refused", [&] {
         const platform::ConfinedProgram confined = platform::confine(
-            {.arguments = command, .environment = environment_of(home, hidden_from_git, needs)}, confinement);
+            {.arguments = command, .environment = environment_of(home, hidden_from_git, dependencies)},
+            confinement);
         result.outcome = platform::run_program(confined.program, {}, limits);
     });
-    result.undone = self_running.changed();
-    std::ranges::move(traces.remove(), std::back_inserter(result.undone));
+    result.reverted = autorun_copies.changed();
+    std::ranges::move(cleanup.run(), std::back_inserter(result.reverted));
     return result;
 }
 

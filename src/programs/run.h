@@ -10,7 +10,7 @@ namespace programs {
 
 struct Result {
     platform::Outcome outcome;
-    std::vector<std::string> undone;  // undone changes to files that run automatically
+    std::vector<std::string> reverted;  // undone changes to files that run automatically
 };
 
 // Runs programs confined to the policy's work folder, one at a time.

@@ -13,15 +13,15 @@ namespace programs {
 
 namespace {
 
-constexpr std::size_t most_arguments = 256;
-constexpr std::size_t longest_arguments = 65'536;
-constexpr std::size_t kept_output = 65'536;
-constexpr int longest_time = 300;
-constexpr std::size_t most_named = 10;
+constexpr std::size_t max_arguments = 256;
+constexpr std::size_t max_argument_bytes = 65'536;
+constexpr std::size_t max_output_bytes = 65'536;
+constexpr int max_seconds = 300;
+constexpr std::size_t max_named = 10;
 
 std::vector<std::string> read_arguments(const Json& given) {
     if (!given.is_array()) throw Failure{"Program arguments must be an array"};
-    if (given.size() > most_arguments) throw Failure{"Too many program arguments"};
+    if (given.size() > max_arguments) throw Failure{"Too many program arguments"};
     std::vector<std::string> arguments;
     std::size_t length = 0;
     for (const Json& argument : given) {
@@ -30,34 +30,34 @@ std::vector<std::string> read_arguments(const Json& given) {
         if (arguments.back().find('\0') != std::string::npos) throw Failure{"Invalid program argument"};
         length += arguments.back().size();
     }
-    if (length > longest_arguments) throw Failure{"Program arguments are too long"};
+    if (length > max_argument_bytes) throw Failure{"Program arguments are too long"};
     return arguments;
 }
 
 std::chrono::seconds read_time(const Json& arguments) {
     if (!arguments.contains("timeoutSeconds")) return std::chrono::seconds{120};
     const Json& time = arguments["timeoutSeconds"];
-    if (!time.is_number_unsigned() || time < 1 || time > longest_time)
+    if (!time.is_number_unsigned() || time < 1 || time > max_seconds)
         throw Failure{"Timeout must be between 1 and 300 seconds"};
     return std::chrono::seconds{time.get<int>()};
 }
 
 Json describe(const Result& result) {
-    const bool timed_out = result.outcome.ending == platform::Outcome::timed_out;
-    Json told{{"exitCode", timed_out ? Json{} : Json(result.outcome.status)},
-              {"network", false},
-              {"sandbox", "windows-mxc"},  // clients expect this value, whatever confines the program
-              {"stderr", base::valid_utf8(result.outcome.errors)},
-              {"stdout", base::valid_utf8(result.outcome.output)},
-              {"timedOut", timed_out},
-              {"truncated", result.outcome.is_cut}};
-    if (!result.undone.empty()) {
+    const bool timed_out = result.outcome.end_reason == platform::Outcome::timed_out;
+    Json reply{{"exitCode", timed_out ? Json{} : Json(result.outcome.status)},
+               {"network", false},
+               {"sandbox", "windows-mxc"},  // clients expect this value, whatever confines the program
+               {"stderr", base::valid_utf8(result.outcome.errors)},
+               {"stdout", base::valid_utf8(result.outcome.output)},
+               {"timedOut", timed_out},
+               {"truncated", result.outcome.is_truncated}};
+    if (!result.reverted.empty()) {
         const std::vector<std::string> named{
-            result.undone.begin(), result.undone.begin() + std::min(result.undone.size(), most_named)};
-        told["reverted"] = "Changes to files that run by themselves were undone: " +
-                           base::valid_utf8(base::join(named, ", "));
+            result.reverted.begin(), result.reverted.begin() + std::min(result.reverted.size(), max_named)};
+        reply["reverted"] = "Changes to files that run by themselves were undone: " +
+                            base::valid_utf8(base::join(named, ", "));
     }
-    return told;
+    return reply;
 }
 
 Json execute(Runner& runner, const Json& arguments) {
@@ -70,11 +70,12 @@ Json execute(Runner& runner, const Json& arguments) {
         throw Failure{"This program was not approved for this run"};
 
     std::vector<std::string> command{program->second.file.string()};
-    command.insert(command.end(), program->second.first.begin(), program->second.first.end());
+    command.insert(command.end(), program->second.prefix_arguments.begin(),
+                   program->second.prefix_arguments.end());
     command.insert(command.end(), given.begin(), given.end());
-    const Json told = describe(
-        runner.run(command, {.time = time, .output = kept_output, .keep = platform::Limits::beginning}));
-    return tools::text_result(base::write_json(told), told["exitCode"] != 0);
+    const Json reply = describe(runner.run(
+        command, {.timeout = time, .output = max_output_bytes, .keep = platform::Limits::beginning}));
+    return tools::text_result(base::serialize_json(reply), reply["exitCode"] != 0);
 }
 
 Json descriptor(const Policy& policy) {
@@ -92,7 +93,7 @@ Json descriptor(const Policy& policy) {
           {"properties",
            {{"program", {{"type", "string"}}},
             {"args", {{"type", "array"}, {"items", {{"type", "string"}}}}},
-            {"timeoutSeconds", {{"type", "integer"}, {"minimum", 1}, {"maximum", longest_time}}}}},
+            {"timeoutSeconds", {{"type", "integer"}, {"minimum", 1}, {"maximum", max_seconds}}}}},
           {"required", {"program", "args"}},
           {"additionalProperties", false}}}};
 }
@@ -101,10 +102,10 @@ Json descriptor(const Policy& policy) {
 
 void serve(const std::filesystem::path& file) {
     const std::string text =
-        base::or_say("Sandbox policy unavailable", [&] { return base::read_file(file, 1 << 20); });
+        base::or_fail("Sandbox policy unavailable", [&] { return base::read_file(file, 1 << 20); });
     Policy policy = read_policy(text);
     const PolicyFolder folder =
-        base::or_say("Invalid sandbox policy", [&] { return PolicyFolder{file.parent_path()}; });
+        base::or_fail("Invalid sandbox policy", [&] { return PolicyFolder{file.parent_path()}; });
     Runner runner{std::move(policy)};
     tools::serve(tools::work_programs_server,
                  {{.descriptor = descriptor(runner.policy()),

@@ -15,7 +15,7 @@ bool is_media(const std::filesystem::path& file);  // a supported picture or vid
 bool is_phone_photo(const std::filesystem::path& file);  // HEIC or AVIF, by its extension
 
 // Converts a phone's photo to a JPEG of the same size. Returns nullopt for other files.
-std::optional<std::string> as_jpeg(const std::filesystem::path& file);
+std::optional<std::string> phone_photo_to_jpeg(const std::filesystem::path& file);
 
 // Returns the copy's name without the extension of a media file. "Mr. Baker" has none.
 std::string title_of(const Json& copy);
@@ -25,7 +25,7 @@ std::string file_name_of(const Json& copy);
 
 // Copies a file into a project's library and returns the record of the copy, which includes the members of
 // `more`. `run` is the id of the run that adds it, or null for the user.
-Json import_selected_media(const Library& library, const std::string& project,
+Json import_selected_media(const WorkspaceAccess& workspace, const std::string& project,
                            const std::filesystem::path& file, const Json& run = nullptr,
                            const Json& more = Json::object());
 
@@ -48,8 +48,8 @@ std::vector<Json> store_chat_media_attachment(const store::Profile& profile, con
 void remove_media_library_copy(const store::Profile& profile, const std::string& id);
 
 // Deletes the media records of a deleted project, except copies that posts show. The files stay as long as a
-// backup of the workspace needs them (app/sweep.cpp).
-void forget_media_of(store::Connection& db, std::string_view project);
+// backup of the workspace needs them (app/stale_files.cpp).
+void delete_project_media(store::Connection& db, std::string_view project);
 
 // Saves a duplicate where the user chooses and returns its path, nullopt if they cancel.
 std::optional<std::filesystem::path> export_media_library_copy(const store::Profile& profile,

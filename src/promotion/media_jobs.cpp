@@ -18,14 +18,14 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr int most_at_once = 2;
-constexpr std::size_t most_listed = 12;
-constexpr std::size_t most_outputs = 48;
+constexpr int max_concurrent_jobs = 2;
+constexpr std::size_t max_listed = 12;
+constexpr std::size_t max_outputs = 48;
 
-std::vector<Record> find_jobs(Connection& db, store::Choice choice) {
-    choice.id_prefix = job_prefix;
-    std::vector<Record> jobs = find_records(db, Table::attachments, choice);
-    std::erase_if(jobs, [](const Record& record) { return !is_job(record); });
+std::vector<Record> find_jobs(Connection& db, store::RecordFilter filter) {
+    filter.id_prefix = job_prefix;
+    std::vector<Record> jobs = find_records(db, Table::attachments, filter);
+    std::erase_if(jobs, [](const Record& record) { return !is_media_job(record); });
     return jobs;
 }
 
@@ -46,12 +46,12 @@ std::vector<Record> working_media_jobs(Connection& db) {
     return find_jobs(db, {.statuses = {"working"}});
 }
 
-bool is_job(const Record& record) {
-    return record && base::is_text(*record, "kind", job_kind);
+bool is_media_job(const Record& record) {
+    return record && base::text_equals(*record, "kind", job_kind);
 }
 
 bool is_working(const Json& job) {
-    return base::is_text(job, "status", "working");
+    return base::text_equals(job, "status", "working");
 }
 
 bool has_live_owner(const Json& record) {
@@ -75,7 +75,7 @@ void save_media_job_if_room(Connection& db, const Json& job) {
     MediaWrite write{db};
     const auto working = std::ranges::count_if(working_media_jobs(db),
                                                [](const Record& other) { return has_live_owner(*other); });
-    if (working >= most_at_once) throw Failure{"Two media jobs are already running"};
+    if (working >= max_concurrent_jobs) throw Failure{"Two media jobs are already running"};
     save_record(db, Table::attachments, job);
     write.release();
 }
@@ -95,18 +95,18 @@ Json create_media_job(Connection& db, Json request) {
 
 Json load_media_job(Connection& db, std::string_view id) {
     const auto load = [&] {
-        const Record job = load_needed(db, Table::attachments, id);
-        if (!is_job(job)) throw Failure{"Media job not found"};
+        const Record job = load_record_strict(db, Table::attachments, id);
+        if (!is_media_job(job)) throw Failure{"Media job not found"};
         return *job;
     };
-    const auto is_cut_off = [](const Json& job) { return is_working(job) && !has_live_owner(job); };
+    const auto is_interrupted = [](const Json& job) { return is_working(job) && !has_live_owner(job); };
     Json job = load();
-    if (!is_cut_off(job)) return job;
+    if (!is_interrupted(job)) return job;
     MediaWrite write{db};
     job = load();  // the job may have finished just before the app ended
-    if (is_cut_off(job)) {
+    if (is_interrupted(job)) {
         job["status"] = "failed";
-        job["error"] = job_cut_off;
+        job["error"] = job_interrupted_message;
         save_record(db, Table::attachments, job);
     }
     write.release();
@@ -115,10 +115,10 @@ Json load_media_job(Connection& db, std::string_view id) {
 
 Json list_media_jobs(Connection& db, const char* member, std::string_view id) {
     std::vector<Record> jobs = find_jobs(db, {});
-    std::erase_if(jobs, [&](const Record& job) { return !base::is_text(*job, member, id); });
+    std::erase_if(jobs, [&](const Record& job) { return !base::text_equals(*job, member, id); });
     std::ranges::stable_sort(jobs, std::ranges::greater{},
                              [](const Record& job) { return base::integer(*job, "createdAt"); });
-    if (jobs.size() > most_listed) jobs.resize(most_listed);
+    if (jobs.size() > max_listed) jobs.resize(max_listed);
     Json list = Json::array();
     for (const Record& job : jobs)
         list.push_back(load_media_job(db, base::text(*job, "id")));
@@ -126,17 +126,17 @@ Json list_media_jobs(Connection& db, const char* member, std::string_view id) {
 }
 
 Json run_outputs(Connection& db, std::string_view run) {
-    const Record task = load_needed(db, Table::tasks, run);
+    const Record task = load_record_strict(db, Table::tasks, run);
     if (!task) throw Failure{"Media run is unavailable"};
     std::vector<Json> finished;
     for (const Record& job : find_jobs(db, {.statuses = {"ready"}})) {
-        if (base::is_text(*job, "runId", run)) finished.push_back(base::member(*job, "id"));
+        if (base::text_equals(*job, "runId", run)) finished.push_back(base::member(*job, "id"));
     }
     Json outputs = Json::array();
     for (const std::string& project : run_projects(*task)) {
-        for (const Record& copy : copies_of(db, project)) {
-            if (outputs.size() == most_outputs) return outputs;
-            if (base::is_text(*copy, "runId", run) &&
+        for (const Record& copy : project_copies(db, project)) {
+            if (outputs.size() == max_outputs) return outputs;
+            if (base::text_equals(*copy, "runId", run) &&
                 std::ranges::count(finished, base::member(*copy, "mediaJobId")) > 0)
                 outputs.push_back(*copy);
         }
@@ -145,21 +145,22 @@ Json run_outputs(Connection& db, std::string_view run) {
 }
 
 Json list_project_media(Connection& db, std::string_view project) {
-    std::map<std::string_view, const Json*> makers;  // by copy id; the first job that lists it has made it
+    // By copy id. The first job that lists a copy has made it.
+    std::map<std::string_view, const Json*> jobs_by_output;
     const std::vector<Record> jobs = find_jobs(db, {.project = project});
     for (const Record& job : jobs) {
         for (const Json& output : base::array(*job, "outputs"))
-            makers.emplace(base::text(output, "id"), job.get());
+            jobs_by_output.emplace(base::text(output, "id"), job.get());
     }
     Json list = Json::array();
-    for (const Record& copy : copies_of(db, project)) {
-        Json& shown = list.emplace_back(*copy);
-        const auto maker = makers.find(base::text(*copy, "id"));
-        if (maker != makers.end()) {
-            shown["mediaJobId"] = base::member(*maker->second, "id");
-            shown["outputReady"] = base::is_text(*maker->second, "status", "ready");
-        } else if (base::member(shown, "mediaJobId").is_string()) {
-            shown["outputReady"] = false;
+    for (const Record& copy : project_copies(db, project)) {
+        Json& listed = list.emplace_back(*copy);
+        const auto job_of_copy = jobs_by_output.find(base::text(*copy, "id"));
+        if (job_of_copy != jobs_by_output.end()) {
+            listed["mediaJobId"] = base::member(*job_of_copy->second, "id");
+            listed["outputReady"] = base::text_equals(*job_of_copy->second, "status", "ready");
+        } else if (base::member(listed, "mediaJobId").is_string()) {
+            listed["outputReady"] = false;
         }
     }
     return list;
@@ -178,11 +179,11 @@ Json update_media_job(Connection& db, std::string_view id, const Json& changes) 
 
 bool media_job_should_stop(Connection& db, std::string_view id) {
     try {
-        const Record job = load_needed(db, Table::attachments, id);
+        const Record job = load_record_strict(db, Table::attachments, id);
         if (!job || base::flag(*job, "cancelRequested")) return true;
         const auto run = base::optional_text(*job, "runId");
         if (!run) return false;
-        const Record task = load_needed(db, Table::tasks, *run);
+        const Record task = load_record_strict(db, Table::tasks, *run);
         return !task || !run_may_use_job(db, *task, *job);
     } catch (const Failure&) {
         return true;  // permissions can't be checked

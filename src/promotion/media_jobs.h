@@ -8,13 +8,13 @@
 // A media job makes new copies from existing ones of a project. Its record contains the request (`projectId`,
 // `sources`, `formats`, `options`, and `runId` if it is from an agent) and the outcome: `status` is
 // "working", then "ready" with `outputs`, or "failed" or "cancelled" with `error`. A ready job also has an
-// `error` if photos were left out. The app does the work (media_host.h). Jobs that are interrupted when it
-// ends are marked as failed and never restarted automatically.
+// `error` if photos were left out. The app does the work (media_job_runner.h). Jobs that are interrupted when
+// it ends are marked as failed and never restarted automatically.
 namespace promotion {
 
 inline constexpr std::string_view job_prefix = "media-job-";
 inline constexpr const char* host_id = "promotion-media-runtime-host";  // id of the running app's record
-inline constexpr const char* job_cut_off =
+inline constexpr const char* job_interrupted_message =
     "Media preparation was interrupted. Start a new job; nothing is automatically replayed";
 
 // Hands a request to the running app and returns the job's record. For tool servers.
@@ -40,9 +40,9 @@ void save_media_job_if_room(store::Connection& db, const Json& job);
 // Returns the jobs whose status is "working". There may be many others, with long transcripts.
 std::vector<store::Record> working_media_jobs(store::Connection& db);
 
-bool is_job(const store::Record& record);  // false for null
-bool is_working(const Json& job);          // according to its record; the app may have ended since
-bool has_live_owner(const Json& record);   // whether the process in `ownerPid` is running
+bool is_media_job(const store::Record& record);  // false for null
+bool is_working(const Json& job);                // according to its record; the app may have ended since
+bool has_live_owner(const Json& record);         // whether the process in `ownerPid` is running
 
 // Whether the run is running or completed, and may use the job's project and all its sources.
 bool run_may_use_job(store::Connection& db, const Json& task, const Json& job);

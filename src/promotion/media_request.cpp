@@ -19,10 +19,10 @@ using store::Record;
 using store::Table;
 using Source = MediaRequest::Source;
 
-constexpr std::size_t most_sources = 12;
-constexpr std::size_t most_formats = 3;
-constexpr std::size_t longest_title = 160;
-constexpr std::int64_t most_slices = 10;
+constexpr std::size_t max_sources = 12;
+constexpr std::size_t max_formats = 3;
+constexpr std::size_t max_title_length = 160;
+constexpr std::int64_t max_slices = 10;
 
 double read_number_option(const Json& options, const char* key, double fallback, double lowest,
                           double highest) {
@@ -34,13 +34,13 @@ double read_number_option(const Json& options, const char* key, double fallback,
     return number;
 }
 
-pictures::Focus read_focus(const Json& options, pictures::Focus usual) {
-    return {read_number_option(options, "focusX", usual.x, 0, 1),
-            read_number_option(options, "focusY", usual.y, 0, 1)};
+pictures::Focus read_focus(const Json& options, pictures::Focus fallback) {
+    return {read_number_option(options, "focusX", fallback.x, 0, 1),
+            read_number_option(options, "focusY", fallback.y, 0, 1)};
 }
 
 // Returns nullopt if the member is missing, negative or not an integer.
-std::optional<std::int64_t> whole_number(const Json& object, const char* key) {
+std::optional<std::int64_t> read_unsigned(const Json& object, const char* key) {
     const Json& value = base::member(object, key);
     if (!value.is_number_integer() || value < 0) return std::nullopt;
     return base::integer(object, key);
@@ -50,11 +50,12 @@ std::vector<Source> read_sources(Connection& db, const fs::path& profile, const 
     if (!base::member(job, "projectId").is_string()) throw Failure{"Missing media project"};
     const Json& ids = base::member(job, "sources");
     if (!ids.is_array()) throw Failure{"Choose source media"};
-    if (ids.empty() || ids.size() > most_sources) throw Failure{"Choose 1–12 source files"};
+    if (ids.empty() || ids.size() > max_sources) throw Failure{"Choose 1–12 source files"};
     std::vector<Source> sources;
     for (const Json& id : ids) {
-        const Record copy = load_needed(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
-        if (!is_copy(copy) || base::member(*copy, "projectId") != job["projectId"])
+        const Record copy =
+            load_record_strict(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
+        if (!is_library_copy(copy) || base::member(*copy, "projectId") != job["projectId"])
             throw Failure{"Media belongs to another project or was removed"};
         sources.push_back({*copy, check_media_asset_path(profile, *copy), "", {}});
     }
@@ -62,49 +63,50 @@ std::vector<Source> read_sources(Connection& db, const fs::path& profile, const 
 }
 
 bool is_title(const Json& text) {
-    return text.is_string() && base::count_characters(text.get_ref<const std::string&>()) <= longest_title;
+    return text.is_string() && base::count_characters(text.get_ref<const std::string&>()) <= max_title_length;
 }
 
 // Sets the title of each source: its own, or else the common one.
 void resolve_photo_titles(const Json& options, std::vector<Source>& sources) {
-    const Json& of_all = base::member(options, "caption");
-    if (of_all.is_string() && !is_title(of_all)) throw Failure{"Titles may contain at most 160 characters"};
-    const Json& own = base::member(options, "captions");
-    if (options.contains("captions") && !own.is_object())
+    const Json& common_title = base::member(options, "caption");
+    if (common_title.is_string() && !is_title(common_title))
+        throw Failure{"Titles may contain at most 160 characters"};
+    const Json& per_source = base::member(options, "captions");
+    if (options.contains("captions") && !per_source.is_object())
         throw Failure{"Photo titles must be keyed by source asset ID"};
-    bool are_fit = own.size() <= most_sources;
-    for (const auto& [id, title] : own.items()) {
-        are_fit = are_fit && is_title(title) && std::ranges::any_of(sources, [&](const Source& source) {
-                      return base::is_text(source.copy, "id", id);
-                  });
+    bool are_valid = per_source.size() <= max_sources;
+    for (const auto& [id, title] : per_source.items()) {
+        are_valid = are_valid && is_title(title) && std::ranges::any_of(sources, [&](const Source& source) {
+                        return base::text_equals(source.copy, "id", id);
+                    });
     }
-    if (!are_fit) throw Failure{"Use titles up to 160 characters for the selected source IDs only"};
+    if (!are_valid) throw Failure{"Use titles up to 160 characters for the selected source IDs only"};
     for (Source& source : sources)
-        source.title = base::text(own, base::text(source.copy, "id"), base::text(options, "caption"));
+        source.title = base::text(per_source, base::text(source.copy, "id"), base::text(options, "caption"));
 }
 
 std::optional<MediaRequest::Logo> read_logo(Connection& db, const fs::path& profile, const Json& job) {
-    Json wish = base::member(base::member(job, "options"), "logo");
+    Json logo_option = base::member(base::member(job, "options"), "logo");
     const std::string_view project = base::text(job, "projectId");
-    if (wish == true) {
+    if (logo_option == true) {
         const Record brand = load_brand(db, project);
-        wish = {{"asset", brand ? base::text(*brand, "logoAsset") : ""},
-                {"position", brand ? base::member(*brand, "logoPosition") : Json()}};
+        logo_option = {{"asset", brand ? base::text(*brand, "logoAsset") : ""},
+                       {"position", brand ? base::member(*brand, "logoPosition") : Json()}};
     }
-    const auto id = base::optional_text(wish, "asset");
+    const auto id = base::optional_text(logo_option, "asset");
     if (!id) return std::nullopt;
     check_logo(db, project, *id);
-    MediaRequest::Logo logo{.file =
-                                check_media_asset_path(profile, *load_needed(db, Table::attachments, *id))};
-    logo.position = base::text(wish, "position", logo.position);
-    if (const auto size = whole_number(wish, "size"))
+    MediaRequest::Logo logo{
+        .file = check_media_asset_path(profile, *load_record_strict(db, Table::attachments, *id))};
+    logo.position = base::text(logo_option, "position", logo.position);
+    if (const auto size = read_unsigned(logo_option, "size"))
         logo.size = static_cast<unsigned>(std::min<std::int64_t>(*size, 100));
     return logo;
 }
 
 // Returns the number of slides to cut the photo into, 0 if it stays whole.
 int read_slices(const Json& options, const std::vector<Source>& sources) {
-    const std::int64_t slices = whole_number(base::member(options, "carousel"), "slices").value_or(0);
+    const std::int64_t slices = read_unsigned(base::member(options, "carousel"), "slices").value_or(0);
     if (slices == 0) return 0;
     if (slices == 1 || sources.size() != 1 || !sources.front().is_photo() ||
         base::member(options, "collage").is_object()) {
@@ -112,7 +114,7 @@ int read_slices(const Json& options, const std::vector<Source>& sources) {
             "A carousel cut needs exactly ONE photo and 2-10 slices; several photos already give one slide "
             "each"};
     }
-    return static_cast<int>(std::min(slices, most_slices));
+    return static_cast<int>(std::min(slices, max_slices));
 }
 
 MediaRequest::Kind read_kind(const MediaRequest& request) {
@@ -152,14 +154,14 @@ MediaRequest read_media_request(Connection& db, const fs::path& profile, const J
     request.sources = read_sources(db, profile, job);
     const Json& formats = base::member(job, "formats");
     if (!formats.is_array()) throw Failure{"Choose output formats"};
-    if (formats.empty() || formats.size() > most_formats) throw Failure{"Choose 1–3 output formats"};
+    if (formats.empty() || formats.size() > max_formats) throw Failure{"Choose 1–3 output formats"};
 
     const Json& options = base::member(job, "options");
     request.options = options.is_object() ? options : Json::object();
     request.focus = read_focus(options, {});
-    const Json& own = base::member(options, "focuses");
+    const Json& per_source = base::member(options, "focuses");
     for (Source& source : request.sources)
-        source.focus = read_focus(base::member(own, base::text(source.copy, "id")), request.focus);
+        source.focus = read_focus(base::member(per_source, base::text(source.copy, "id")), request.focus);
     media::parse_video_edit_options(options);
     resolve_photo_titles(request.options, request.sources);
     request.slices = read_slices(options, request.sources);

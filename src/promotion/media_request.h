@@ -16,7 +16,7 @@ struct MediaRequest {
         std::filesystem::path file;
         std::string title;      // empty: none
         pictures::Focus focus;  // used if `kind` is `photos`
-        bool is_photo() const { return base::is_text(copy, "type", "image"); }
+        bool is_photo() const { return base::text_equals(copy, "type", "image"); }
     };
     struct Format {
         std::string name;

@@ -14,25 +14,27 @@
 // concurrently, so reading a record and writing it back must happen within one MediaWrite.
 namespace promotion {
 
-inline constexpr std::string_view copy_kind = "promotion-asset";
+inline constexpr std::string_view library_copy_kind = "promotion-asset";
 inline constexpr std::string_view job_kind = "promotion-media-job";
-inline constexpr std::size_t most_copies = 500;                 // per project
-inline constexpr std::uint64_t most_copied_bytes = 2ULL << 30;  // per project
+inline constexpr std::size_t max_library_copies = 500;          // per project
+inline constexpr std::uint64_t max_library_bytes = 2ULL << 30;  // per project
 
 std::filesystem::path library_folder(const std::filesystem::path& profile);  // contains all copies
 
 // Access to the workspace for code that also handles files: the app uses the locked workspace, a tool server
 // its own connection.
-class Library {
+class WorkspaceAccess {
   public:
-    Library(const store::Profile& profile) : profile_(profile.folder), workspace_(&profile.workspace) {}
-    Library(std::filesystem::path profile, store::Connection& db) : profile_(std::move(profile)), db_(&db) {}
+    WorkspaceAccess(const store::Profile& profile)
+        : profile_(profile.folder), workspace_(&profile.workspace) {}
+    WorkspaceAccess(std::filesystem::path profile, store::Connection& db)
+        : profile_(std::move(profile)), db_(&db) {}
 
     const std::filesystem::path& profile() const { return profile_; }
 
     // Runs one short step with the connection. Handle files before or after it.
     template <class Step>
-    auto with(Step&& step) const {
+    auto with_connection(Step&& step) const {
         if (db_) return step(*db_);
         const auto db = workspace_->lock();
         return step(*db);
@@ -56,12 +58,12 @@ class MediaWrite {
 
 void require_existing_project(store::Connection& db, std::string_view project);
 
-bool is_copy(const store::Record& record);  // false for null
+bool is_library_copy(const store::Record& record);  // false for null
 bool is_project_picture(const store::Record& record, std::string_view project);
 
 // Returns all copies and jobs, oldest first. Selects them by id, without opening other records.
 std::vector<store::Record> media_records(store::Connection& db);
-std::vector<store::Record> copies_of(store::Connection& db, std::string_view project);
+std::vector<store::Record> project_copies(store::Connection& db, std::string_view project);
 
 // Returns the resolved path of a copy's file. Fails if it is not in the library.
 std::filesystem::path check_media_asset_path(const std::filesystem::path& profile, const Json& copy);

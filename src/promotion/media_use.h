@@ -10,7 +10,7 @@
 namespace promotion {
 
 // Returns the file of a copy. Fails if there is no such copy or its file is not in the library.
-std::filesystem::path path_of_copy(const store::Profile& profile, std::string_view id);
+std::filesystem::path library_copy_path(const store::Profile& profile, std::string_view id);
 
 // Replaces the media of an unapproved post and returns the post. `choice` has `postId`, `taskId` (the run
 // that wrote the post) and `assetIds`.

@@ -12,7 +12,7 @@ namespace promotion {
 
 namespace {
 
-constexpr std::size_t most_slots = 21;
+constexpr std::size_t max_slots = 21;
 constexpr std::chrono::seconds noon = std::chrono::hours{12};
 
 struct Slot {
@@ -60,18 +60,18 @@ Json make_slot(std::string_view day, std::string_view time, std::string_view typ
             {"note", base::first_characters(note, 120)}};
 }
 
-Json read_slot(const Json& slot) {
+Json parse_slot(const Json& slot) {
     const std::string_view day = base::text(slot, "day");
     const std::string_view time = base::text(slot, "time");
     if (std::ranges::find(weekdays, day) == std::end(weekdays))
         throw Failure{"Each slot needs a weekday in English, like Tuesday"};
-    if (!base::read_clock_time(time) || time[2] != ':') throw Failure{"Each slot needs a time like 18:00"};
+    if (!base::parse_clock_time(time) || time[2] != ':') throw Failure{"Each slot needs a time like 18:00"};
     return make_slot(day, time, base::text(slot, "type"), base::text(slot, "network"),
                      base::text(slot, "note"));
 }
 
 std::chrono::seconds time_of(const Json& slot) {
-    const std::optional<int> minutes = base::read_clock_time(base::text(slot, "time"));
+    const std::optional<int> minutes = base::parse_clock_time(base::text(slot, "time"));
     return minutes ? std::chrono::minutes{*minutes} : noon;
 }
 
@@ -81,7 +81,7 @@ int weekday_of(std::chrono::local_days day) {
     return static_cast<int>(std::chrono::weekday{day}.iso_encoding()) - 1;
 }
 
-Json slots_of_template(std::string_view name) {
+Json template_slots(std::string_view name) {
     const Template* const chosen = std::ranges::find(templates, name, &Template::name);
     if (chosen == std::end(templates))
         throw Failure{"Choose the template minimal, small-business or intense, or give your own slots"};
@@ -91,13 +91,13 @@ Json slots_of_template(std::string_view name) {
     return slots;
 }
 
-Json read_slots(const Json& slots) {
+Json parse_slots(const Json& slots) {
     if (!slots.is_array()) throw Failure{"Give a list of slots"};
-    if (slots.empty() || slots.size() > most_slots) throw Failure{"Use 1-21 slots"};
-    Json read = Json::array();
+    if (slots.empty() || slots.size() > max_slots) throw Failure{"Use 1-21 slots"};
+    Json parsed = Json::array();
     for (const Json& slot : slots)
-        read.push_back(read_slot(slot));
-    return read;
+        parsed.push_back(parse_slot(slot));
+    return parsed;
 }
 
 Json upcoming_posts(const Json& slots, std::chrono::local_seconds now) {
@@ -108,7 +108,7 @@ Json upcoming_posts(const Json& slots, std::chrono::local_seconds now) {
             std::chrono::seconds{std::chrono::sys_days{day.time_since_epoch()}.time_since_epoch()}.count());
         const std::string_view name = weekdays[weekday_of(day)];
         for (const Json& slot : slots) {
-            if (!base::is_text(slot, "day", name) || day + time_of(slot) <= now) continue;
+            if (!base::text_equals(slot, "day", name) || day + time_of(slot) <= now) continue;
             posts.push_back({{"at", fmt::format("{} {}", date, base::text(slot, "time", "12:00"))},
                              {"day", name},
                              {"type", base::member(slot, "type")},

@@ -14,10 +14,10 @@ inline constexpr const char* weekdays[] = {"Monday", "Tuesday",  "Wednesday", "T
 int weekday_of(std::chrono::local_days day);  // index in `weekdays`
 
 // `name` is "minimal", "small-business" or "intense".
-Json slots_of_template(std::string_view name);
+Json template_slots(std::string_view name);
 
 // Validates slots from outside and returns them without unknown members.
-Json read_slots(const Json& slots);
+Json parse_slots(const Json& slots);
 
 // Returns the posts planned for today and the next six days, with their dates: {at, day, type, network,
 // note}. Leaves out those whose time has passed.

@@ -5,8 +5,8 @@
 namespace promotion {
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "local-time", .is_unasked = true},
-    {.id = "promotion-media:", .refusal = "Use the media library permission setting"},
+    {.id = "local-time", .is_automatic = true},
+    {.id = "promotion-media:", .write_error = "Use the media library permission setting"},
 };
 
 }  // namespace promotion

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "attachments/kinds.h"
+#include "attachments/file_types.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -15,7 +15,7 @@ namespace providers {
 
 namespace {
 
-constexpr std::size_t largest_picture = 50 << 20;
+constexpr std::size_t max_picture_bytes = 50 << 20;
 
 std::vector<std::string> pictures_of(const AgentRun& agent) {
     std::vector<std::string> paths;
@@ -42,12 +42,12 @@ std::filesystem::path write_system_prompt(const AgentRun& agent, const std::stri
 
 void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::string& additions) {
     const auto system = std::ranges::find_if(
-        messages, [](const Json& message) { return base::is_text(message, "role", "system"); });
+        messages, [](const Json& message) { return base::text_equals(message, "role", "system"); });
     if (system == messages.end()) return;
     const std::string prompt{base::text(*system, "content")};
     const auto [fixed, changing] = split_prompt(prompt, base::text(agent.task(), "projectContext"));
     const std::string_view option = agent.program.prompt_file_option;
-    if (!option.empty() && knows_option(agent.file, option)) {
+    if (!option.empty() && supports_option(agent.file, option)) {
         input.system_prompt = write_system_prompt(agent, fixed + additions);
     }
     const std::string content = input.system_prompt.empty() ? prompt + additions : changing;
@@ -57,16 +57,16 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
     Session& session = agent.session;
     if (session.resumes()) {
         // A resumed session keeps its original system prompt, so changed additions are sent as context.
-        const bool is_changed = !base::is_text(session.resumed, "linksHash", session.links_hash);
-        Reminder reminder =
-            remind(is_changed ? additions + changing : changing, messages.back(), session.sent_lines);
-        session.sent_lines = add_sent_lines(session.sent_lines, reminder.lines);
-        messages = std::move(reminder.messages);
+        const bool is_changed = !base::text_equals(session.resumed, "linksHash", session.links_hash);
+        ContextUpdate update = build_context_update(is_changed ? additions + changing : changing,
+                                                    messages.back(), session.sent_lines);
+        session.sent_lines = add_sent_lines(session.sent_lines, update.lines);
+        messages = std::move(update.messages);
         if (!attached.empty())
             messages.insert(messages.end() - 1, Json{{"role", "system"}, {"content", attached}});
         return;
     }
-    if (session.is_kept) session.sent_lines = add_sent_lines(nullptr, fingerprint_lines(content));
+    if (session.is_persistent) session.sent_lines = add_sent_lines(nullptr, fingerprint_lines(content));
     if (base::trim(content + attached).empty()) {
         messages.erase(system);
     } else {
@@ -76,15 +76,15 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
 
 // Returns all messages as one text that ends with the user's request.
 std::string as_one_text(const Json& messages) {
-    if (messages.empty() || !base::is_text(messages.back(), "role", "user"))
-        return base::write_json(messages);
+    if (messages.empty() || !base::text_equals(messages.back(), "role", "user"))
+        return base::serialize_json(messages);
     std::vector<std::string> context, earlier;
     for (const Json& message : messages) {
         const Json& content = base::member(message, "content");
-        std::string text = content.is_string() ? content.get<std::string>() : base::write_json(content);
+        std::string text = content.is_string() ? content.get<std::string>() : base::serialize_json(content);
         if (&message == &messages.back()) {
             earlier.push_back("The user's request now:\n" + text);
-        } else if (base::is_text(message, "role", "system")) {
+        } else if (base::text_equals(message, "role", "system")) {
             context.push_back(std::move(text));
         } else {
             earlier.push_back(std::string{base::text(message, "role", "user")} + ": " + text);
@@ -97,13 +97,13 @@ std::string as_one_text(const Json& messages) {
 
 }  // namespace
 
-void add_what_came_since(Json& messages, const Json& task) {
+void add_retry_context(Json& messages, const Json& task) {
     std::string added;
     for (const std::string& text : base::texts(task, store::task::follow_ups))
         added.append("\n\nThe user added while the work was running:\n").append(text);
     if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
     if (added.empty()) return;
-    if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
+    if (!messages.empty() && base::text_equals(messages.back(), "role", "user") &&
         base::member(messages.back(), "content").is_string()) {
         messages.back()["content"].get_ref<std::string&>() += added;
     } else {
@@ -114,11 +114,11 @@ void add_what_came_since(Json& messages, const Json& task) {
 EncodedPicture encode_picture(const std::string& path) {
     const std::string_view type = attachments::picture_type(path);
     if (type.empty()) throw Failure{"Unsupported image"};
-    return {type, base::base64(base::or_say("Cannot read an attached image",
-                                            [&] { return base::read_file(path, largest_picture); }))};
+    return {type, base::base64(base::or_fail("Cannot read an attached image",
+                                             [&] { return base::read_file(path, max_picture_bytes); }))};
 }
 
-Json in_harmless_parts(std::string_view text) {
+Json literal_text_parts(std::string_view text) {
     const std::size_t last = text.rfind('@');
     const std::size_t end = text.find_first_not_of("/ \t\r\n", last == text.npos ? 0 : last + 1);
     const std::string_view rest = end == text.npos ? "\n" : text.substr(end);
@@ -129,14 +129,14 @@ Json in_harmless_parts(std::string_view text) {
 }
 
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
-    Json content = in_harmless_parts(text);
+    Json content = literal_text_parts(text);
     for (const std::string& path : pictures) {
         auto [type, data] = encode_picture(path);
         content.push_back(
             {{"type", "image"},
              {"source", {{"type", "base64"}, {"media_type", type}, {"data", std::move(data)}}}});
     }
-    return base::write_json(
+    return base::serialize_json(
                {{"type", "user"}, {"message", {{"role", "user"}, {"content", std::move(content)}}}}) +
            "\n";
 }
@@ -145,13 +145,13 @@ AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     const Json& task = agent.task();
     AgentInput input;
     input.pictures = pictures_of(agent);
-    input.is_stream = agent.program.takes_messages && (agent.mailbox || !input.pictures.empty());
+    input.is_stream = agent.program.accepts_messages && (agent.mailbox || !input.pictures.empty());
 
     Json messages = base::array(task, store::task::messages);
-    add_what_came_since(messages, task);
+    add_retry_context(messages, task);
     agent.session.links_hash = base::sha256_hex(additions);
     add_context(input, messages, agent, additions);
-    input.text = agent.program.takes_text ? as_one_text(messages) : base::write_json(messages);
+    input.text = agent.program.needs_single_text ? as_one_text(messages) : base::serialize_json(messages);
     if (input.is_stream) input.text = message_line(input.text, input.pictures);
     return input;
 }

@@ -13,7 +13,7 @@ struct AgentInput {
 };
 
 // Adds to a repeated request what the user has written meanwhile and what the earlier attempts have done.
-void add_what_came_since(Json& messages, const Json& task);
+void add_retry_context(Json& messages, const Json& task);
 
 // Combines the approved messages with this run's additions. Updates the session's record of the context that
 // it has received.
@@ -27,12 +27,13 @@ struct EncodedPicture {
 };
 EncodedPicture encode_picture(const std::string& path);
 
-// Splits a text for Claude Code into parts, so that it neither replaces "@path" by the file's content nor
-// executes "/command". Claude Code looks for them only in the last part of a message, which contains neither.
-Json in_harmless_parts(std::string_view text);
+// Splits a text for Claude Code into parts, so that it neither replaces "@path" by the file's content
+// nor executes "/command". Claude Code looks for them only in the last part of a message, which contains
+// neither.
+Json literal_text_parts(std::string_view text);
 
 // Returns a message with this text and the pictures as one line of JSON. The text is split by
-// in_harmless_parts().
+// literal_text_parts().
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
 
 }  // namespace providers

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 using Paths = std::vector<fs::path>;
 
 constexpr int listing_depth = 6;
-constexpr std::chrono::seconds silence{900};
+constexpr std::chrono::seconds stale_after{900};
 
 void collect_files(const fs::path& folder, int depth, Paths& files) {
     for (const fs::path& entry : base::entries_of(folder)) {
@@ -32,7 +32,7 @@ bool is_stale(const fs::path& job, fs::file_time_type now) {
         if (!error) newest = std::max(newest, written);
     }
     if (newest == fs::file_time_type::min() || newest > now) return true;
-    return std::chrono::floor<std::chrono::seconds>(now - newest) > silence;
+    return std::chrono::floor<std::chrono::seconds>(now - newest) > stale_after;
 }
 
 Paths job_folders(const fs::path& agent_home) {
@@ -57,7 +57,7 @@ Paths list_files_under(const fs::path& path) {
     return files;
 }
 
-base::Background::Work job_sweep(const fs::path& profile_folder) {
+base::Background::Work stale_job_cleanup(const fs::path& profile_folder) {
     Paths jobs;
     for (const fs::path& home : base::entries_of(profile_folder / "profiles")) {
         for (fs::path& job : job_folders(home))

@@ -14,6 +14,6 @@ std::vector<std::filesystem::path> list_files_under(const std::filesystem::path&
 
 // Returns work that removes stale job folders. Covers only folders that exist at the time of this call. Call
 // it before the first run, because a later folder may belong to a run that is merely silent.
-base::Background::Work job_sweep(const std::filesystem::path& profile_folder);
+base::Background::Work stale_job_cleanup(const std::filesystem::path& profile_folder);
 
 }  // namespace providers

@@ -30,6 +30,6 @@ std::filesystem::path metadata_folder(const std::filesystem::path& profile_folde
 
 // Whether this version of the program supports the option. An older one would reject it, and the run would
 // fail.
-bool knows_option(const std::filesystem::path& program, std::string_view option);
+bool supports_option(const std::filesystem::path& program, std::string_view option);
 
 }  // namespace providers

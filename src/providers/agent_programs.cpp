@@ -97,7 +97,7 @@ const AgentProgram* find_agent_program(std::string_view method) {
     return found == agent_programs().end() ? nullptr : &*found;
 }
 
-std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort) {
+std::optional<std::string_view> effort_name(const AgentProgram& program, std::string_view effort) {
     static_assert(std::size(store::efforts) == std::tuple_size_v<decltype(AgentProgram::efforts)>);
     const auto* const found = std::ranges::find(store::efforts, effort);
     if (found == std::end(store::efforts)) return std::nullopt;
@@ -113,11 +113,11 @@ std::optional<Path> find_installed(const AgentProgram& program) {
 }
 
 std::optional<Path> find_installed(const std::string& file) {
-    platform::persons_environment();  // waits for the user's search path after a start of the app
+    platform::user_environment();  // waits for the user's search path after a start of the app
     if (const auto found = platform::find_program(file)) return found;
 
     Candidates candidates;
-    for (const Path& folder : platform::installers_folders())
+    for (const Path& folder : platform::installer_folders())
         candidates.add(folder / file);
     candidates.add(platform::data_folder() / file / "bin" / file);
     for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
@@ -137,7 +137,7 @@ Path find_program_of(const Json& account) {
     const auto selected = base::text(account, "executable");
     if (!selected.empty()) return selected_program(program, selected);
     if (const auto found = find_installed(program)) return *found;
-    if (program.what_is_missing) throw Failure{program.what_is_missing()};
+    if (program.missing_message) throw Failure{program.missing_message()};
     throw Failure{expected_file(program) +
                   " was not found. Install the official CLI and select its executable."};
 }

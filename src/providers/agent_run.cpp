@@ -3,13 +3,13 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
-#include "programs/self_running_paths.h"
+#include "programs/autorun_paths.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
 #include "providers/folder_question.h"
 #include "providers/generated_images.h"
 #include "providers/prompt_additions.h"
-#include "providers/put_away.h"
+#include "providers/session_archive.h"
 #include "providers/tool_servers.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -31,14 +31,14 @@ fs::path canonical(const fs::path& folder, const char* failure) {
     return found;
 }
 
-AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
+AgentRun create_agent_run(Run& run, const Json& account, std::filesystem::path file) {
     const Json& task = run.task();
     AgentRun agent{.run = run,
                    .account = account,
                    .program = agent_program_of(account),
                    .purpose = store::purpose_of(task),
                    .file = std::move(file)};
-    if (agent.program.takes_messages && agent.purpose.is_chat)
+    if (agent.program.accepts_messages && agent.purpose.is_chat)
         agent.mailbox = std::make_unique<Mailbox>(run.id());
     agent.earlier_follow_ups = base::texts(task, store::task::follow_ups);
     if (!agent.purpose.has_tools) return agent;
@@ -47,13 +47,13 @@ AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
     return agent;
 }
 
-fs::path reading_folder(const AgentRun& agent) {
+fs::path read_only_folder(const AgentRun& agent) {
     if (reads_project(agent))
         return canonical(base::text(agent.task(), store::task::work_folder),
                          "Linked project folder is unavailable");
     if (agent.skills) return agent.skills->folder;
     const fs::path folder = agent.profile_folder() / "readonly-runs";
-    base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
+    base::or_fail("Cannot create task workspace", [&] { base::make_private_folder(folder); });
     return canonical(folder, "Linked project folder is unavailable");
 }
 
@@ -96,10 +96,10 @@ fs::path working_folder(const AgentRun& agent) {
     }
     task["checkpointCoverage"] =
         restore_points::summarize_restore_point_coverage(agent.profile_folder(), folder, point);
-    const fs::path place = base::flag(task, "isolated") ? work_copy(agent, folder, point) : folder;
+    const fs::path run_folder = base::flag(task, "isolated") ? work_copy(agent, folder, point) : folder;
     task["changesUnknown"] = true;  // until the end of the run, or the next start of the app, lists them
     agent.run.save();
-    return place;
+    return run_folder;
 }
 
 // Private folder for the files of one run, which may contain secrets.
@@ -107,7 +107,7 @@ class RunFolder {
   public:
     explicit RunFolder(fs::path path) : path_(std::move(path)) {
         remove();  // files of an interrupted run
-        base::or_say("Cannot create task workspace", [&] { base::make_private_folder(path_); });
+        base::or_fail("Cannot create task workspace", [&] { base::make_private_folder(path_); });
     }
     ~RunFolder() { remove(); }
     RunFolder(const RunFolder&) = delete;
@@ -124,35 +124,35 @@ class RunFolder {
 
 // Removes the placeholders with which the program's sandbox blocks files and folders in the working folder,
 // also those of interrupted runs.
-class Leftovers {
+class MountPointCleanup {
   public:
-    explicit Leftovers(const AgentRun& agent) : agent_(agent) {}
-    ~Leftovers() {
+    explicit MountPointCleanup(const AgentRun& agent) : agent_(agent) {}
+    ~MountPointCleanup() {
         try {
-            programs::remove_left_covers(agent_.folder, agent_.program.left_folders);
+            programs::remove_leftover_mount_points(agent_.folder, agent_.program.leftover_folders);
         } catch (const std::exception&) {
             // The next run in this folder tries again.
         }
     }
-    Leftovers(const Leftovers&) = delete;
+    MountPointCleanup(const MountPointCleanup&) = delete;
 
   private:
     const AgentRun& agent_;
 };
 
 // Seals the session's transcript, but only when nobody waits for the run any more.
-class Transcript {
+class TranscriptArchiver {
   public:
-    explicit Transcript(const AgentRun& agent) : agent_(agent) {}
-    ~Transcript() {
+    explicit TranscriptArchiver(const AgentRun& agent) : agent_(agent) {}
+    ~TranscriptArchiver() {
         const AgentProgram& program = agent_.program;
-        if (program.session_folder.empty() || base::is_text(agent_.account, "profile", "default")) return;
-        const KeptSession session{agent_home(agent_.profile_folder(), agent_.account), program.method.name,
-                                  agent_.session.is_kept ? agent_.session.id : ""};
-        begin_to_put_away(session);
-        agent_.run.do_later([session] { put_away(session); });
+        if (program.session_folder.empty() || base::text_equals(agent_.account, "profile", "default")) return;
+        const StoredSession session{agent_home(agent_.profile_folder(), agent_.account), program.method.name,
+                                    agent_.session.is_persistent ? agent_.session.id : ""};
+        begin_archiving(session);
+        agent_.run.defer([session] { archive_session(session); });
     }
-    Transcript(const Transcript&) = delete;
+    TranscriptArchiver(const TranscriptArchiver&) = delete;
 
   private:
     const AgentRun& agent_;
@@ -166,22 +166,24 @@ void prepare_environment(platform::Program& program, const AgentRun& agent) {
         environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
 }
 
-void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
+void save_generated_images(const AgentRun& agent, fs::file_time_type since) {
     Json pictures = collect_generated_images(agent.profile_folder(), agent.account, agent.session.id,
                                              agent.run.id(), since);
     if (!pictures.empty()) agent.run.task()["generatedImages"] = std::move(pictures);
 }
 
-Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input) {
+Turn run_with_retries(AgentRun& agent, platform::Program& program, const AgentInput& input) {
     const AgentProgram& known = agent.program;
-    for (int chances = 3;; --chances) {
+    for (int retries = 3;; --retries) {
         try {
-            return follow_agent(
-                agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }),
+            return run_agent_stream(
+                agent,
+                base::or_fail("Failed to start official CLI", [&] { return platform::Child{program}; }),
                 input);
         } catch (const Failure& failure) {
-            if (chances > 0 && known.fails_by_chance && known.fails_by_chance(failure.what())) continue;
-            if (!known.ask_less || !known.ask_less(program, failure.what())) throw;
+            if (retries > 0 && known.is_transient_failure && known.is_transient_failure(failure.what()))
+                continue;
+            if (!known.prepare_retry || !known.prepare_retry(program, failure.what())) throw;
         }
     }
 }
@@ -189,18 +191,19 @@ Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     if (may_change_files(agent.rights) || reads_project(agent))
-        agent.takes_settings = ask_about_folder(agent, base::text(agent.task(), store::task::work_folder));
+        agent.may_use_folder_settings =
+            ask_about_folder(agent, base::text(agent.task(), store::task::work_folder));
     agent.skills = stage_skills(agent);
-    agent.folder = may_change_files(agent.rights) ? working_folder(agent) : reading_folder(agent);
+    agent.folder = may_change_files(agent.rights) ? working_folder(agent) : read_only_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};
     agent.setup_folder = setup.path();
     std::optional<RunFolder> home;
     if (agent.program.run_homes)
         agent.run_home = home.emplace(agent.profile_folder() / agent.program.run_homes / run.id()).path();
     agent.servers = list_tool_servers(agent);
-    for (const auto& work : run.take_later())
+    for (const auto& work : run.take_deferred())
         work();  // left by an earlier attempt
-    const Transcript transcript{agent};
+    const TranscriptArchiver transcript_archiver{agent};
     agent.session = choose_session(run.profile().workspace, run.profile().folder, run.task(), agent.account,
                                    agent.folder);
     if (agent.session.resumes()) run.task()["resumedSession"] = true;
@@ -210,10 +213,10 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
     agent.program.add_arguments(program, agent, input);
     if (run.is_stopped()) throw Failure{"Run cancelled"};
     const auto began = fs::file_time_type::clock::now();
-    const Leftovers leftovers{agent};
-    if (agent.program.talk) return agent.program.talk(agent, program, input);
-    Turn turn = follow(agent, program, input);
-    if (agent.program.draws_pictures) keep_pictures(agent, began);
+    const MountPointCleanup mount_point_cleanup{agent};
+    if (agent.program.run_session) return agent.program.run_session(agent, program, input);
+    Turn turn = run_with_retries(agent, program, input);
+    if (agent.program.generates_images) save_generated_images(agent, began);
     return turn;
 }
 
@@ -225,17 +228,17 @@ void set_skill_staging(StageSkills stage) {
 
 std::vector<std::string> close_mailbox(AgentRun& agent) {
     if (!agent.mailbox) return {};
-    std::vector<std::string> came = agent.mailbox->close();
-    if (came.empty()) return came;
+    std::vector<std::string> received = agent.mailbox->close();
+    if (received.empty()) return received;
     std::vector<std::string> all = agent.earlier_follow_ups;
-    all.insert(all.end(), came.begin(), came.end());
+    all.insert(all.end(), received.begin(), received.end());
     agent.run.task()[store::task::follow_ups] = std::move(all);
-    return came;
+    return received;
 }
 
-void start_elsewhere(platform::Program& start, const AgentRun& agent) {
+void start_in_empty_folder(platform::Program& start, const AgentRun& agent) {
     const fs::path empty = agent.setup_folder / "start";
-    base::or_say("Cannot prepare the agent's folder", [&] {
+    base::or_fail("Cannot prepare the agent's folder", [&] {
         base::make_private_folder(empty);
         fs::permissions(empty, fs::perms::owner_read | fs::perms::owner_exec);
     });
@@ -248,7 +251,7 @@ bool reads_project(const AgentRun& agent) {
 
 Turn run_agent_program(Run& run, const Json& account) {
     platform::Program program = prepare_program(run.profile(), account);
-    AgentRun agent = settle(run, account, program.arguments.front());
+    AgentRun agent = create_agent_run(run, account, program.arguments.front());
     try {
         return start_agent(agent, std::move(program));
     } catch (...) {

@@ -18,17 +18,18 @@ namespace providers {
 
 struct ToolServer {
     std::string name;
-    Json entry;                             // {command, args}, optionally with `env`
-    std::vector<const char*> tools = {};    // tools that need no approval; only set for the app's own servers
-    std::vector<const char*> off = {};      // tools that agents never get; likewise
-    std::shared_ptr<const void> held = {};  // keeps resources until the run has ended
+    Json entry;                           // {command, args}, optionally with `env`
+    std::vector<const char*> tools = {};  // tools that need no approval; only set for the app's own servers
+    std::vector<const char*> disabled_tools = {};  // tools that agents never get; likewise
+    std::shared_ptr<const void> resources = {};    // keeps resources until the run has ended
 };
 
-// Reviewed skills for a run, in a folder of their own: `plugin` for Claude Code, `.agents/skills` for others.
+// Reviewed skills for a run, in a folder of their own: `plugin` for Claude Code, `.agents/skills` for
+// others.
 struct StagedSkills {
     std::filesystem::path folder;
     std::vector<std::string> names;
-    std::shared_ptr<const void> held;
+    std::shared_ptr<const void> resources;
 };
 
 // Settings of one run of an agent program, determined before the program starts.
@@ -40,11 +41,11 @@ struct AgentRun {
     const std::filesystem::path file;  // the program's file
 
     store::Rights rights = store::Rights::answers;
-    std::optional<std::string> history_scope;  // earlier chats that it may search
-    std::filesystem::path folder;              // its working folder
-    std::optional<bool> takes_settings = {};   // user's answer about the folder's settings, if it has any
-    std::filesystem::path run_home;            // separate home for this run, if needed; removed at its end
-    std::filesystem::path setup_folder;        // the run's own files; removed at its end
+    std::optional<std::string> history_scope;          // earlier chats that it may search
+    std::filesystem::path folder;                      // its working folder
+    std::optional<bool> may_use_folder_settings = {};  // the user's answer, if the folder has settings
+    std::filesystem::path run_home;      // separate home for this run, if needed; removed at its end
+    std::filesystem::path setup_folder;  // the run's own files; removed at its end
     std::optional<StagedSkills> skills;
     std::vector<ToolServer> servers;
     Session session;
@@ -67,7 +68,7 @@ std::vector<std::string> close_mailbox(AgentRun& agent);
 // Starts the program in an empty, read-only folder instead of the working folder. Some programs run commands
 // from a folder's settings, or send their key to an address from there, and an agent could write such
 // settings itself. The folder is read-only because files that a command leaves there would be lost.
-void start_elsewhere(platform::Program& start, const AgentRun& agent);
+void start_in_empty_folder(platform::Program& start, const AgentRun& agent);
 
 // Whether the run only reads the project's folder, which its account must allow.
 bool reads_project(const AgentRun& agent);

@@ -14,11 +14,11 @@
 namespace providers {
 
 struct Session {
-    bool is_kept = false;   // the next turn may resume it
-    std::string id;         // empty if the program chooses it
-    Json resumed;           // stored record of the resumed session; null for a new one
-    std::string signature;  // hash of all settings that must be unchanged to resume it
-    Json sent_lines;        // fingerprints of the context that it has received
+    bool is_persistent = false;  // the next turn may resume it
+    std::string id;              // empty if the program chooses it
+    Json resumed;                // stored record of the resumed session; null for a new one
+    std::string signature;       // hash of all settings that must be unchanged to resume it
+    Json sent_lines;             // fingerprints of the context that it has received
     std::string links_hash;
     Json totals;  // token counts of the session so far, for programs that report only these
 
@@ -38,11 +38,11 @@ std::vector<std::string> fingerprint_lines(std::string_view text);
 Json add_sent_lines(const Json& sent, const std::vector<std::string>& added);
 
 // Message for a resumed session, with those lines of the context that the session has not received yet.
-struct Reminder {
+struct ContextUpdate {
     Json messages;
     std::vector<std::string> lines;  // fingerprints of these lines
 };
-Reminder remind(std::string_view context, const Json& message, const Json& sent);
+ContextUpdate build_context_update(std::string_view context, const Json& message, const Json& sent);
 
 // Splits a system prompt into the part that stays the same throughout a conversation, and the rest, which
 // begins with the project's context or the earlier messages.

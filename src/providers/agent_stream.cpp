@@ -24,15 +24,15 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_line = 64 << 20;  // a PDF that Claude Code reads is included whole, twice
-constexpr std::size_t longest_answer = 2 << 20;
-constexpr std::size_t most_errors = 64 << 10;
-constexpr std::chrono::milliseconds between_looks{100};
-constexpr std::chrono::seconds between_looks_at_servers{1};
-constexpr std::chrono::hours longest_run{6};
-constexpr std::chrono::minutes longest_silence{15};
-constexpr std::chrono::minutes longest_silence_of_work{45};  // for builds and questions to the user
-constexpr std::chrono::seconds time_to_end{10};              // for the program to exit after its answer
+constexpr std::size_t max_line_bytes = 64 << 20;  // a PDF that Claude Code reads is included whole, twice
+constexpr std::size_t max_answer_bytes = 2 << 20;
+constexpr std::size_t max_error_bytes = 64 << 10;
+constexpr std::chrono::milliseconds poll_interval{100};
+constexpr std::chrono::seconds server_check_interval{1};
+constexpr std::chrono::hours run_timeout{6};
+constexpr std::chrono::minutes silence_timeout{15};
+constexpr std::chrono::minutes work_silence_timeout{45};  // for builds and questions to the user
+constexpr std::chrono::seconds exit_timeout{10};          // for the program to exit after its answer
 
 constexpr const char* not_sent = "Cannot send prompt to CLI";
 
@@ -66,7 +66,7 @@ class AgentStream {
         : agent_(agent),
           run_(agent.run),
           program_(std::move(program)),
-          errors_(program_.errors(), most_errors),
+          errors_(program_.errors(), max_error_bytes),
           usage_(agent.program.method.name, agent.session.resumes()) {
         writer_.emplace(program_, input, agent.mailbox.get());
     }
@@ -75,13 +75,13 @@ class AgentStream {
         program_.stop();  // first, because the writer may be waiting for it
     }
 
-    Turn follow() {
+    Turn run() {
         try {
             const bool has_ended = read();
-            return is_at_limit_ ? stop_in_browser() : finish(has_ended);
+            return is_at_browser_limit_ ? stop_at_browser_limit() : finish(has_ended);
         } catch (...) {
-            keep_unanswered();
-            note_usage();
+            append_unanswered();
+            save_usage();
             throw;
         }
     }
@@ -90,16 +90,16 @@ class AgentStream {
     // Reads events until the run is over. Returns true if the program has closed its output, false if it
     // still has to be stopped.
     bool read() {
-        platform::LineReader lines{program_.output(), longest_line};
+        platform::LineReader lines{program_.output(), max_line_bytes};
         std::string_view line;
         while (true) {
-            switch (lines.next(line, between_looks, run_.stop())) {
+            switch (lines.next(line, poll_interval, run_.stop())) {
                 case platform::LineReader::line:
-                    take(line);
+                    handle_line(line);
                     break;
                 case platform::LineReader::timed_out:
                     program_.wait_for({});  // if only its keeper has died, this stops the rest
-                    if (is_unsaved_) save_soon();
+                    if (is_unsaved_) save_if_due();
                     break;
                 case platform::LineReader::end:
                     return true;
@@ -115,22 +115,22 @@ class AgentStream {
 
     // Whether to stop reading although the program still runs.
     bool is_over() {
-        if (gave_up_ || is_at_limit_) return true;
+        if (is_fatal_ || is_at_browser_limit_) return true;
         const auto now = Clock::now();
-        const auto silence = now - last_sign_;
+        const auto silence = now - last_event_at_;
         const bool waits = is_waiting_for_background();
-        if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
-        if (waits && !answers_more_ && left_only_servers()) {
-            run_.task()["leftServers"] = name_background();
+        if (answered_at_ && !is_answering_again_ && !waits && now - *answered_at_ > exit_timeout) return true;
+        if (waits && !is_answering_again_ && only_servers_remain()) {
+            run_.task()["leftServers"] = background_names();
             return true;
         }
         const bool is_work = store::may_change_files(store::rights_of_run(run_.task()));
-        const Clock::duration patience = waits     ? Clock::duration{longest_background.load()}
-                                         : is_work ? longest_silence_of_work
-                                                   : longest_silence;
-        if (now - started_ > longest_run || silence > patience) {
+        const Clock::duration timeout = waits     ? Clock::duration{background_timeout.load()}
+                                        : is_work ? work_silence_timeout
+                                                  : silence_timeout;
+        if (now - started_ > run_timeout || silence > timeout) {
             if (!answered_at_) throw Failure{"Provider timed out"};
-            if (waits) run_.task()["leftRunning"] = name_background();
+            if (waits) run_.task()["leftRunning"] = background_names();
             return true;
         }
         // Waits a second before failing: a program that has exited reports the reason, one that has only
@@ -141,12 +141,13 @@ class AgentStream {
     }
 
     // Whether all background tasks are servers, so that waiting for them is useless. Checks only once a
-    // second, and not before patience_with_servers has passed.
-    bool left_only_servers() {
+    // second, and not before server_grace_period has passed.
+    bool only_servers_remain() {
         const auto now = Clock::now();
-        if (now - *answered_at_ < patience_with_servers.load() || now - looked_at_ < between_looks_at_servers)
+        if (now - *answered_at_ < server_grace_period.load() ||
+            now - servers_checked_at_ < server_check_interval)
             return false;
-        looked_at_ = now;
+        servers_checked_at_ = now;
         const auto servers = platform::outputs_of_servers(program_.id());
         return std::ranges::all_of(background_, [&](const BackgroundTask& task) {
             // Each task's output file is named after its id.
@@ -156,11 +157,11 @@ class AgentStream {
 
     bool is_waiting_for_background() const { return answered_at_ && !background_.empty(); }
 
-    void take(std::string_view line) {
+    void handle_line(std::string_view line) {
         if (line.ends_with('\r')) line.remove_suffix(1);
-        auto event = base::read_json(line);
-        if (event && base::is_text(*event, "type", agent_.program.heartbeat)) return;
-        last_sign_ = Clock::now();
+        auto event = base::parse_json(line);
+        if (event && base::text_equals(*event, "type", agent_.program.heartbeat)) return;
+        last_event_at_ = Clock::now();
         if (!event) {
             if (!base::is_utf8(line)) throw Failure{"CLI stream failed"};
             return;  // not an event, such as a warning
@@ -168,22 +169,23 @@ class AgentStream {
         // After the answer, only answers to messages that the user has added meanwhile and results of
         // background tasks are of interest.
         if (answered_at_ && follow_ups_.empty() && !had_background_) return;
-        answers_more_ = answered_at_.has_value();
-        if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
+        is_answering_again_ = answered_at_.has_value();
+        if (agent_.program.convert_session_usage)
+            agent_.program.convert_session_usage(*event, agent_.session);
         AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
-        if (!read.reply.is_null()) program_.write(base::write_json(read.reply) + '\n');
-        const int most = agent_.program.most_browser_steps;
-        is_at_limit_ = browser_.add(read.activity) >= most && most > 0;
-        if (is_at_limit_) return;
-        if (read.is_glimpse) {
-            grow(read);
+        if (!read.reply.is_null()) program_.write(base::serialize_json(read.reply) + '\n');
+        const int max_steps = agent_.program.max_browser_steps;
+        is_at_browser_limit_ = browser_.add(read.activity) >= max_steps && max_steps > 0;
+        if (is_at_browser_limit_) return;
+        if (read.is_delta) {
+            add_streamed_text(read);
         } else {
             log(*event);
             if (usage_.add(*event)) is_unsaved_ = true;
             apply(std::move(read));
         }
-        if (run_.answer().size() > longest_answer) throw Failure{"Provider response exceeded limit"};
-        if (is_unsaved_) save_soon();
+        if (run_.answer().size() > max_answer_bytes) throw Failure{"Provider response exceeded limit"};
+        if (is_unsaved_) save_if_due();
     }
 
     void log(const Json& event) {
@@ -195,14 +197,14 @@ class AgentStream {
     void apply(AgentEvent event) {
         Json& task = run_.task();
         if (!event.session.empty()) agent_.session.id = event.session;
-        if (!event.complaint.empty()) complaint_ = base::redacted_summary(event.complaint);
-        gave_up_ = event.gives_up;
+        if (!event.error_message.empty()) error_message_ = base::redacted_summary(event.error_message);
+        is_fatal_ = event.is_fatal;
         if (!event.limit.is_null()) save_limit(event.limit);
-        if (!event.text.empty()) remember(event.text, event.is_for_user);
+        if (!event.text.empty()) save_last_text(event.text, event.is_for_user);
         run_.add_activity(event.activity);
-        for (const Printed& printed : event.printed)
-            run_.add_printed(printed);
-        if (!event.activity.empty() || !event.printed.empty()) is_unsaved_ = true;
+        for (const ToolResult& result : event.tool_results)
+            run_.add_tool_result(result);
+        if (!event.activity.empty() || !event.tool_results.empty()) is_unsaved_ = true;
         if (event.plan) {
             task["plan"] = std::move(*event.plan);
             run_.emit({{"plan", task["plan"]}});
@@ -213,39 +215,40 @@ class AgentStream {
         if (event.context_tokens > 0) context_tokens_ = event.context_tokens;
         if (event.failure) {
             // The text before the failure often contains the reason.
-            if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
+            if (event.answer && !unanswered_.ends_with(*event.answer)) save_last_text(*event.answer);
             throw Failure{*event.failure, event.is_limit ? limit_reached : ""};
         }
-        if (event.settles) {
-            settled_ = run_.answer().size();
-            is_half_written_ = false;
+        if (event.completes_text) {
+            complete_size_ = run_.answer().size();
+            has_partial_text_ = false;
         }
-        if (event.background) note_background(std::move(*event.background));
-        if (const auto command = run_.command_of(event.started.call)) commands_[event.started.id] = *command;
+        if (event.background) update_background(std::move(*event.background));
+        if (const auto command = run_.command_of(event.started_task.call))
+            commands_[event.started_task.id] = *command;
         if (event.answer) {
             if (!event.answer->empty()) unanswered_.clear();
-            is_half_written_ = false;
-            settle(*event.answer);
+            has_partial_text_ = false;
+            add_complete_text(*event.answer);
         }
         if (event.ends_turn) end_turn();
     }
 
-    // Notes that the agent has answered, and closes its input unless background tasks are running. A message
-    // sent during a turn is often handled within it and gets no answer of its own, so there is no point in
-    // waiting for one. A program that still has something to answer continues by itself.
+    // Records that the agent has answered, and closes its input unless background tasks are running. A
+    // message sent during a turn is often handled within it and gets no answer of its own, so there is no
+    // point in waiting for one. A program that still has something to answer continues by itself.
     void end_turn() {
         answered_at_ = Clock::now();
-        answers_more_ = false;
+        is_answering_again_ = false;
         if (background_.empty()) {
             follow_ups_ = close_mailbox(agent_);
             return;
         }
-        run_.add_activity({activity("background", base::join(name_background(), ", "))});
+        run_.add_activity({activity("background", base::join(background_names(), ", "))});
     }
 
     // Updates the list of background tasks. While any are running, the agent still takes messages. It answers
     // once more when they have ended.
-    void note_background(std::vector<BackgroundTask> background) {
+    void update_background(std::vector<BackgroundTask> background) {
         background_ = std::move(background);
         had_background_ = had_background_ || !background_.empty();
         if (answered_at_ && background_.empty()) follow_ups_ = close_mailbox(agent_);
@@ -253,7 +256,7 @@ class AgentStream {
 
     // Returns the commands of the background tasks, which the user can repeat, or the agent's descriptions if
     // the commands are unknown.
-    std::vector<std::string> name_background() const {
+    std::vector<std::string> background_names() const {
         std::vector<std::string> names;
         for (const BackgroundTask& task : background_) {
             const auto command = commands_.find(task.id);
@@ -264,39 +267,40 @@ class AgentStream {
 
     // Shows streamed text as part of the answer. It is removed if the agent goes on to something else,
     // because then it was not the answer.
-    void grow(const AgentEvent& event) {
-        if (event.begins_part) {
-            run_.cut_answer(settled_);
-            is_half_written_ = false;
+    void add_streamed_text(const AgentEvent& event) {
+        if (event.begins_text) {
+            run_.truncate_answer(complete_size_);
+            has_partial_text_ = false;
         }
-        if (event.growing.empty()) return;
-        run_.add_answer(run_.answer().size() == settled_ ? separator() + event.growing : event.growing);
-        is_half_written_ = is_unsaved_ = true;
+        if (event.delta.empty()) return;
+        run_.add_answer(run_.answer().size() == complete_size_ ? separator() + event.delta : event.delta);
+        has_partial_text_ = is_unsaved_ = true;
     }
 
-    std::string separator() const { return settled_ == 0 ? "" : "\n\n"; }
-    std::string_view half_written() const {
-        if (!is_half_written_) return {};
-        return std::string_view{run_.answer()}.substr(settled_ + separator().size());
+    std::string separator() const { return complete_size_ == 0 ? "" : "\n\n"; }
+    std::string_view partial_text() const {
+        if (!has_partial_text_) return {};
+        return std::string_view{run_.answer()}.substr(complete_size_ + separator().size());
     }
 
     // Adds a complete text to the answer, in place of what was streamed of it.
-    void settle(std::string_view text) {
+    void add_complete_text(std::string_view text) {
         const std::string whole = text.empty() ? "" : separator() + std::string{text};
-        if (!whole.starts_with(std::string_view{run_.answer()}.substr(settled_))) run_.cut_answer(settled_);
-        const std::size_t shown = run_.answer().size() - settled_;
+        if (!whole.starts_with(std::string_view{run_.answer()}.substr(complete_size_)))
+            run_.truncate_answer(complete_size_);
+        const std::size_t shown = run_.answer().size() - complete_size_;
         if (shown < whole.size()) run_.add_answer(std::string_view{whole}.substr(shown));
-        settled_ = run_.answer().size();
+        complete_size_ = run_.answer().size();
     }
 
-    void remember(std::string_view text, bool is_for_user = false) {
+    void save_last_text(std::string_view text, bool is_for_user = false) {
         // If the text doesn't continue the streamed one, that one was cut off, and this text tells why. Keeps
         // both.
-        if (!text.starts_with(half_written())) add_unanswered(half_written());
-        is_half_written_ = false;
-        const std::string_view said = base::trim(text);
-        if (said.empty()) return;
-        const std::string last = for_user_ + std::string{said};
+        if (!text.starts_with(partial_text())) add_unanswered(partial_text());
+        has_partial_text_ = false;
+        const std::string_view shown = base::trim(text);
+        if (shown.empty()) return;
+        const std::string last = for_user_ + std::string{shown};
         if (is_for_user) for_user_ = last + "\n\n";
         run_.task()[store::task::last_answer] = last;
         add_unanswered(text);
@@ -305,54 +309,55 @@ class AgentStream {
     void add_unanswered(std::string_view text) {
         if (!unanswered_.empty() && !text.empty()) unanswered_ += "\n\n";
         unanswered_ += text;
-        if (unanswered_.size() > longest_answer)
-            unanswered_ = std::string{base::last_bytes(unanswered_, longest_answer / 2)};
+        if (unanswered_.size() > max_answer_bytes)
+            unanswered_ = std::string{base::last_bytes(unanswered_, max_answer_bytes / 2)};
     }
 
     // Adds the texts since the last answer to the answer. If the agent doesn't get to an answer, they are all
     // that the user has of the run.
-    void keep_unanswered() {
-        add_unanswered(half_written());
-        is_half_written_ = false;
-        settle(unanswered_);
+    void append_unanswered() {
+        add_unanswered(partial_text());
+        has_partial_text_ = false;
+        add_complete_text(unanswered_);
         unanswered_.clear();
     }
 
-    void save_limit(const Json& told) {
+    void save_limit(const Json& reported) {
         try {
             const auto db = run_.profile().workspace.lock();
-            store::save_anew(*db, store::Table::settings, accounts::limit_record(agent_.account, told));
+            store::force_save_record(*db, store::Table::settings,
+                                     accounts::limit_record(agent_.account, reported));
         } catch (const Failure&) {
             // Ignored: the next event reports the limit again.
         }
     }
 
-    void note_usage() {
+    void save_usage() {
         if (Json record = usage_.record(); !record.is_null()) run_.task()["usage"] = std::move(record);
     }
-    void save_soon() {
+    void save_if_due() {
         if (!run_.is_save_due()) return;
-        note_usage();
-        run_.save_soon();
+        save_usage();
+        run_.save_if_due();
         is_unsaved_ = false;
     }
 
     // Stops the run at the limit of browser steps, because each step sends all pages again that the agent has
     // read. The caller that finishes the run handles `browserStopped`.
-    Turn stop_in_browser() {
+    Turn stop_at_browser_limit() {
         program_.stop();
         close_mailbox(agent_);
         run_.task()["browserStopped"] = browser_.add({});
-        keep_unanswered();
-        note_usage();
+        append_unanswered();
+        save_usage();
         return {run_.answer(), usage_.record()};
     }
 
     // Returns the exit code, nullopt if the program had to be stopped.
     std::optional<int> end_program(bool has_ended) {
-        const auto patience = Clock::now() + time_to_end;
-        while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < patience) {
-            if (const auto code = program_.wait_for(between_looks)) return code;
+        const auto timeout = Clock::now() + exit_timeout;
+        while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < timeout) {
+            if (const auto code = program_.wait_for(poll_interval)) return code;
         }
         program_.stop();
         return std::nullopt;
@@ -361,28 +366,28 @@ class AgentStream {
     Turn finish(bool has_ended) {
         const std::optional<int> code = end_program(has_ended);
         if (run_.is_stopped() && !is_waiting_for_background()) throw Failure{"Run cancelled"};
-        const bool is_good = answered_at_ && code.value_or(0) == 0 && settled_ > 0;
-        if (!is_good) throw Failure{describe_failure(code)};
-        if (run_.is_stopped()) keep_unanswered();
-        run_.cut_answer(settled_);
-        if (agent_.session.is_kept)
+        const bool has_succeeded = answered_at_ && code.value_or(0) == 0 && complete_size_ > 0;
+        if (!has_succeeded) throw Failure{describe_failure(code)};
+        if (run_.is_stopped()) append_unanswered();
+        run_.truncate_answer(complete_size_);
+        if (agent_.session.is_persistent)
             run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);
-        note_usage();
+        save_usage();
         return {run_.answer(), usage_.record()};
     }
 
     std::string describe_failure(std::optional<int> code) {
-        std::string said = base::redacted_summary(errors_.wait());
-        if (!complaint_.empty()) said = complaint_ + (said.empty() ? "" : " | " + said);
-        if (!answered_at_ && said.empty() && writer_->failure()) return writer_->failure();
+        std::string message = base::redacted_summary(errors_.wait());
+        if (!error_message_.empty()) message = error_message_ + (message.empty() ? "" : " | " + message);
+        if (!answered_at_ && message.empty() && writer_->failure()) return writer_->failure();
         return "Official CLI exited with " + (code ? "code " + std::to_string(*code) : "no exit code") +
                " and " +
-               (!answered_at_   ? "did not confirm completion"
-                : settled_ == 0 ? "returned no answer"
-                                : "reported failure") +
+               (!answered_at_         ? "did not confirm completion"
+                : complete_size_ == 0 ? "returned no answer"
+                                      : "reported failure") +
                "." +
-               (said.empty() ? " Check account authentication, model access and CLI diagnostics."
-                             : " CLI said: " + said);
+               (message.empty() ? " Check account authentication, model access and CLI diagnostics."
+                                : " CLI said: " + message);
     }
 
     AgentRun& agent_;
@@ -394,32 +399,32 @@ class AgentStream {
 
     accounts::RunUsage usage_;
     std::int64_t context_tokens_ = 0;
-    std::size_t settled_ = 0;       // length of the answer's final part; streamed text follows it
-    bool is_half_written_ = false;  // the streamed text is incomplete
-    std::string unanswered_;        // texts of the agent since its last answer
-    std::string for_user_;          // texts that the user has to see with the last one
+    std::size_t complete_size_ = 0;  // length of the answer's final part; streamed text follows it
+    bool has_partial_text_ = false;  // the streamed text is incomplete
+    std::string unanswered_;         // texts of the agent since its last answer
+    std::string for_user_;           // texts that the user has to see with the last one
     bool is_unsaved_ = false;
     BrowserUse browser_{run_};
-    bool is_at_limit_ = false;  // has taken the maximum number of browser steps
-    std::string complaint_;     // the program's latest error message
-    bool gave_up_ = false;
+    bool is_at_browser_limit_ = false;  // has taken the maximum number of browser steps
+    std::string error_message_;         // the program's latest error message
+    bool is_fatal_ = false;
     const Clock::time_point started_ = Clock::now();
-    Clock::time_point last_sign_ = started_;
+    Clock::time_point last_event_at_ = started_;
     std::optional<Clock::time_point> answered_at_;
-    bool answers_more_ = false;  // something came after the last answer
+    bool is_answering_again_ = false;  // something came after the last answer
     std::vector<BackgroundTask> background_;
     std::map<std::string, std::string> commands_;  // of background tasks, by their ids
     bool had_background_ = false;
-    Clock::time_point looked_at_{};  // last check for servers
+    Clock::time_point servers_checked_at_{};  // last check for servers
 };
 
 }  // namespace
 
-std::atomic<std::chrono::milliseconds> longest_background{std::chrono::minutes{20}};
-std::atomic<std::chrono::milliseconds> patience_with_servers{std::chrono::seconds{10}};
+std::atomic<std::chrono::milliseconds> background_timeout{std::chrono::minutes{20}};
+std::atomic<std::chrono::milliseconds> server_grace_period{std::chrono::seconds{10}};
 
-Turn follow_agent(AgentRun& agent, platform::Child program, const AgentInput& input) {
-    return AgentStream{agent, std::move(program), input}.follow();
+Turn run_agent_stream(AgentRun& agent, platform::Child program, const AgentInput& input) {
+    return AgentStream{agent, std::move(program), input}.run();
 }
 
 }  // namespace providers

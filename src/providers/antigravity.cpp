@@ -43,27 +43,28 @@ void update_once_a_day(platform::Program program) {
 }  // namespace
 
 platform::Program antigravity_program() {
-    platform::Environment environment = platform::persons_environment();
+    platform::Environment environment = platform::user_environment();
     for (const char* const name : {"GEMINI_API_KEY", "GOOGLE_API_KEY"})
         environment.erase(name);
     return {.arguments = {find_program().string()}, .folder = {}, .environment = std::move(environment)};
 }
 
 Json observe_antigravity(const Path& profile_folder, const std::stop_token& stop) {
-    constexpr const char* untold = "Antigravity CLI did not report its usage; update it and sign in again";
+    constexpr const char* not_reported =
+        "Antigravity CLI did not report its usage; update it and sign in again";
     platform::Program program = antigravity_program();
     program.folder = metadata_folder(profile_folder);
     (*program.environment)["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
     update_once_a_day(program);
 
     program.arguments.insert(program.arguments.end(), {"usage", "--output-format", "json"});
-    const Outcome outcome = base::or_say("Cannot start Antigravity CLI",
-                                         [&] { return platform::run_program(program, {}, {.stop = stop}); });
-    if (outcome.ending == Outcome::too_much) throw Failure{"CLI metadata exceeded size limit"};
-    const Json answer = base::read_json(outcome.output).value_or(Json{});
+    const Outcome outcome = base::or_fail("Cannot start Antigravity CLI",
+                                          [&] { return platform::run_program(program, {}, {.stop = stop}); });
+    if (outcome.end_reason == Outcome::output_too_long) throw Failure{"CLI metadata exceeded size limit"};
+    const Json answer = base::parse_json(outcome.output).value_or(Json{});
     const Json& groups = base::member(base::member(base::member(answer, "command"), "data"), "groups");
     Json limits = accounts::read_quota_group_limits(groups);
-    if (!accounts::has_usage_limits(limits)) throw Failure{untold};
+    if (!accounts::has_usage_limits(limits)) throw Failure{not_reported};
     return {{"plan", nullptr},
             {"identityGroup", nullptr},
             {"identityEmail", nullptr},

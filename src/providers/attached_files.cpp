@@ -13,9 +13,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_listed = 21;  // one more than the prompt names
+constexpr std::size_t max_listed = 21;  // one more than the prompt names
 
-struct Attached {
+struct AttachedFiles {
     fs::path folder;
     std::vector<attachments::ListedFile> files;
     std::string_view header = "The user attached files to this conversation";
@@ -49,12 +49,12 @@ bool is_picture_of(const Json& task, const fs::path& file) {
 
 // Returns the files of the current message, if it has any, and only the number of older ones. Otherwise
 // returns all files of the chat.
-Attached find_attached(const AgentRun& agent) {
+AttachedFiles find_attached_files(const AgentRun& agent) {
     const Json& task = agent.task();
     const std::string conversation{base::text(task, "filesConversation", base::text(task, "conversationId"))};
     if (!agent.purpose.has_tools || conversation.empty()) return {};
-    Attached attached{attachments::conversation_folder(agent.profile_folder(), conversation)};
-    attachments::list_files(attached.folder, "", attached.files, most_listed);
+    AttachedFiles attached{attachments::conversation_folder(agent.profile_folder(), conversation)};
+    attachments::list_files(attached.folder, "", attached.files, max_listed);
     const std::vector<fs::path> paths = new_paths(task, attached.folder);
     if (attached.files.empty() || paths.empty()) return attached;
 
@@ -65,29 +65,29 @@ Attached find_attached(const AgentRun& agent) {
         attached.note = fmt::format(
             " Answer about these files only. The chat also has {}{} older attached file(s) (list_attachments "
             "shows all of them); read those only when the user asks about them.",
-            attached.files.size() == most_listed ? "at least " : "", older);
+            attached.files.size() == max_listed ? "at least " : "", older);
     }
     attached.header = "The user attached to the latest message";
     attached.is_new = true;
     attached.files.clear();
     for (const fs::path& path : paths)
-        attachments::list_files(attached.folder, path, attached.files, most_listed);
+        attachments::list_files(attached.folder, path, attached.files, max_listed);
     return attached;
 }
 
 }  // namespace
 
 std::string describe_attached_files(const AgentRun& agent) {
-    const Attached attached = find_attached(agent);
+    const AttachedFiles attached = find_attached_files(agent);
     if (agent.session.resumes() && !attached.is_new) return {};
     const bool has_commands = may_leave_its_folder(agent.rights) && agent.program.method.files;
     return attachments::prompt_section(
         attached.folder, attached.files, attached.header, attached.note, has_commands,
-        attachments::language_of_texts(base::text(agent.task(), "language", "en")));
+        attachments::legacy_text_language(base::text(agent.task(), "language", "en")));
 }
 
 fs::path attached_files_folder(const AgentRun& agent) {
-    const Attached attached = find_attached(agent);
+    const AttachedFiles attached = find_attached_files(agent);
     return attached.files.empty() ? fs::path{} : attached.folder;
 }
 

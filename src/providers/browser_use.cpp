@@ -11,16 +11,16 @@ namespace providers {
 int BrowserUse::add(const std::vector<Json>& activity) {
     const auto taken =
         std::ranges::count_if(activity, [](const Json& step) { return base::flag(step, "browser"); });
-    if (steps_ == 0 && taken > 0) begin();
+    if (steps_ == 0 && taken > 0) open_browser_pane();
     return steps_ += static_cast<int>(taken);
 }
 
-void BrowserUse::begin() const {
+void BrowserUse::open_browser_pane() const {
     const std::string id = "browser-used:" + std::string{base::text(run_.task(), "conversationId")};
     try {
         const auto db = run_.profile().workspace.lock();
-        store::save_anew(*db, store::Table::settings,
-                         {{"id", id}, {"kind", "browser-used"}, {"at", base::now_seconds()}});
+        store::force_save_record(*db, store::Table::settings,
+                                 {{"id", id}, {"kind", "browser-used"}, {"at", base::now_seconds()}});
     } catch (const Failure&) {
         // Ignored: the chat's next run then has no browser until it asks for one.
     }

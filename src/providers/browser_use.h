@@ -14,7 +14,7 @@ class BrowserUse {
     int add(const std::vector<Json>& activity);  // returns the number so far
 
   private:
-    void begin() const;
+    void open_browser_pane() const;
 
     const Run& run_;
     int steps_ = 0;

@@ -18,7 +18,7 @@ struct Check {
     std::string command;
     std::filesystem::path folder;
     std::stop_token stop;
-    std::chrono::seconds time{601};
+    std::chrono::seconds timeout{601};
     // Runs the program. The default doesn't confine it, which is only right for agents with full access. If
     // it fails, its error message becomes the output of the check.
     std::function<platform::Outcome(const platform::Program&, const platform::Limits&)> run = run_unconfined;

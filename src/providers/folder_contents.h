@@ -17,15 +17,15 @@ struct FolderContents {
 };
 
 // The agent program that works in the folder. Its settings for the run decide which contents it reads.
-struct Taker {
-    std::string program;          // command that starts it, in lower case
-    bool is_free = false;         // false if it is told to read little
-    bool can_go_without = false;  // can also work there without the folder's settings
+struct FolderReader {
+    std::string program;               // command that starts it, in lower case
+    bool is_unrestricted = false;      // false if it is told to read little
+    bool can_ignore_settings = false;  // can also work there without the folder's settings
 };
-Taker taker_of(const AgentRun& agent);
+FolderReader folder_reader_of(const AgentRun& agent);
 
 // Searches all subfolders, too: about 0.1 seconds for 100,000 files. Incomplete if stopped.
-FolderContents contents_taken(const Taker& taker, const std::filesystem::path& folder,
-                              const std::stop_token& stop = {});
+FolderContents scan_folder_contents(const FolderReader& reader, const std::filesystem::path& folder,
+                                    const std::stop_token& stop = {});
 
 }  // namespace providers

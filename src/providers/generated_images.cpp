@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-#include "attachments/kinds.h"
+#include "attachments/file_types.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -17,21 +17,21 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_images = 8;
-constexpr std::size_t largest_image = 100 << 20;
+constexpr std::size_t max_images = 8;
+constexpr std::size_t max_image_bytes = 100 << 20;
 
 // Returns the first pictures generated since that time, in their order.
-std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type since) {
-    std::vector<std::pair<fs::file_time_type, fs::path>> drawn;
+std::vector<fs::path> list_generated(const fs::path& folder, fs::file_time_type since) {
+    std::vector<std::pair<fs::file_time_type, fs::path>> generated;
     for (const fs::path& file : base::entries_of(folder)) {
         std::error_code error;
         const auto at = fs::last_write_time(file, error);
-        if (!error && at >= since && attachments::is_picture(file)) drawn.emplace_back(at, file);
+        if (!error && at >= since && attachments::is_picture(file)) generated.emplace_back(at, file);
     }
-    std::ranges::sort(drawn);
-    if (drawn.size() > most_images) drawn.resize(most_images);
+    std::ranges::sort(generated);
+    if (generated.size() > max_images) generated.resize(max_images);
     std::vector<fs::path> files;
-    for (auto& [at, file] : drawn)
+    for (auto& [at, file] : generated)
         files.push_back(std::move(file));
     return files;
 }
@@ -52,15 +52,15 @@ Json collect_generated_images(const fs::path& profile, const Json& account, std:
     Json images = Json::array();
     if (!is_session_id(session)) return images;
     const fs::path home =
-        base::or_say("Cannot locate the Codex profile", [&] { return agent_home(profile, account); });
-    const std::vector<fs::path> drawn = list_drawn(home / "generated_images" / session, since);
-    for (std::size_t i = 0; i < drawn.size(); ++i) {
+        base::or_fail("Cannot locate the Codex profile", [&] { return agent_home(profile, account); });
+    const std::vector<fs::path> generated = list_generated(home / "generated_images" / session, since);
+    for (std::size_t i = 0; i < generated.size(); ++i) {
         const fs::path folder = profile / "attachments" / task;
-        base::or_say("Cannot store generated images", [&] { base::make_private_folder(folder); });
+        base::or_fail("Cannot store generated images", [&] { base::make_private_folder(folder); });
         const std::string name =
-            fmt::format("generated-{}{}", i, base::ascii_lower(drawn[i].extension().string()));
-        base::or_say("Cannot copy a generated image", [&] {
-            base::write_file(folder / name, base::read_file(drawn[i], largest_image, false));
+            fmt::format("generated-{}{}", i, base::ascii_lower(generated[i].extension().string()));
+        base::or_fail("Cannot copy a generated image", [&] {
+            base::write_file(folder / name, base::read_file(generated[i], max_image_bytes, false));
         });
         images.push_back({{"name", name}, {"path", (folder / name).string()}});
     }
@@ -73,8 +73,8 @@ std::string load_generated_image(const fs::path& profile, const Json& task, std:
     if (!stored || !is_attached(*stored, profile / "attachments")) throw Failure{"Image not found"};
     const std::string_view type = attachments::picture_type(*stored);
     if (type.empty()) throw Failure{"Unsupported image"};
-    const std::string bytes = base::or_say("Cannot read the generated image",
-                                           [&] { return base::read_file(*stored, largest_image, false); });
+    const std::string bytes = base::or_fail("Cannot read the generated image",
+                                            [&] { return base::read_file(*stored, max_image_bytes, false); });
     return fmt::format("data:{};base64,{}", type, base::base64(bytes));
 }
 

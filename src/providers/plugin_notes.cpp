@@ -7,7 +7,7 @@
 
 namespace providers {
 
-std::string shown_names(const std::vector<std::string>& plugins) {
+std::string join_plugin_names(const std::vector<std::string>& plugins) {
     std::vector<std::string> names;
     for (const std::string& plugin : plugins)
         names.push_back(plugin.substr(0, plugin.find('@')));
@@ -16,11 +16,11 @@ std::string shown_names(const std::vector<std::string>& plugins) {
 
 std::string claude_plugins_note(const std::vector<std::string>& plugins) {
     if (plugins.empty()) return {};
-    return fmt::format(fmt::runtime(texts::claude_plugins), shown_names(plugins));
+    return fmt::format(fmt::runtime(texts::claude_plugins), join_plugin_names(plugins));
 }
 
 std::string codex_setup_note(const std::vector<std::string>& plugins, bool needs_approval) {
-    const std::string names = shown_names(plugins);
+    const std::string names = join_plugin_names(plugins);
     return fmt::format(fmt::runtime(texts::codex_setup),
                        names.empty() ? "" : " (plugins and connectors: " + names + ")",
                        needs_approval ? " once the user approves" : "");

@@ -14,6 +14,6 @@ std::string codex_setup_note(const std::vector<std::string>& plugins, bool needs
 // For a run that may not load plugins. `mode` is the one that the user would have to choose.
 std::string no_plugins_note(std::string_view plugins, std::string_view mode);
 
-std::string shown_names(const std::vector<std::string>& plugins);  // without their marketplaces
+std::string join_plugin_names(const std::vector<std::string>& plugins);  // without their marketplaces
 
 }  // namespace providers

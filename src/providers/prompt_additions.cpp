@@ -1,7 +1,7 @@
 #include "providers/prompt_additions.h"
 
 #include "accounts/methods.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers_texts.h"
@@ -11,22 +11,22 @@ namespace providers {
 
 namespace {
 
-constexpr std::size_t longest_name = 120;
+constexpr std::size_t max_name_characters = 120;
 
 std::span<const Paragraph> paragraphs;
 
 }  // namespace
 
-std::string tell_asked_by_agent(const AgentRun& agent) {
+std::string asking_agent_note(const AgentRun& agent) {
     const auto given = base::optional_text(base::member(agent.task(), "askedBy"), "agentName");
     if (!given) return {};
-    const std::string name = base::typed_text(*given, longest_name);
+    const std::string name = base::sanitize_input(*given, max_name_characters);
     return "\nThis message comes from agent " + name + ", not from the user. Answer " + name +
            "; your answer is passed on to them. Never pass on passwords, tokens or .env contents.";
 }
 
-std::string tell_switched_on(const AgentRun& agent) {
-    if (!base::flag(agent.task(), store::task::for_task)) return {};
+std::string temporary_tools_note(const AgentRun& agent) {
+    if (!base::flag(agent.task(), store::task::restarted_for_task)) return {};
     if (base::flag(agent.task(), "pluginsForTask")) {
         return "\nYou switched the plugin(s) of this run on for this task only. When the task is done, end "
                "with one short sentence that you are switching them off again so the next messages cost "
@@ -36,22 +36,23 @@ std::string tell_switched_on(const AgentRun& agent) {
            "sentence that you are switching them off again so the next messages cost fewer tokens.";
 }
 
-std::string tell_drawn_pictures(const AgentRun& agent) {
-    if (!agent.program.draws_pictures || !may_leave_its_folder(agent.rights)) return {};
+std::string generated_images_note(const AgentRun& agent) {
+    if (!agent.program.generates_images || !may_leave_its_folder(agent.rights)) return {};
     const auto folder = agent_home(agent.profile_folder(), agent.account) / "generated_images";
     return "\nA picture you make with your image generation tool is saved as a .png in " + folder.string() +
            " (the newest file in its newest subfolder): copy it with cp to where the user wants it and "
            "convert or resize it there if needed. Never write a picture out as base64 text.";
 }
 
-std::string tell_missing_setup(const AgentRun& agent) {
+std::string missing_setup_note(const AgentRun& agent) {
     const Json& task = agent.task();
-    const bool could_have_it = agent.purpose.goes_on && !base::flag(task, "quick");
-    if (!agent.program.setup_note || !could_have_it || base::flag(task, store::task::own_setup)) return {};
+    const bool could_have_it = agent.purpose.may_continue && !base::flag(task, "quick");
+    if (!agent.program.setup_note || !could_have_it || base::flag(task, store::task::personal_setup))
+        return {};
     return agent.program.setup_note(agent);
 }
 
-std::string tell_chat_formatting(const AgentRun& agent) {
+std::string chat_formatting_note(const AgentRun& agent) {
     if (!agent.purpose.answers_in_chat) return {};
     return std::string{texts::chat_formatting};
 }
@@ -69,7 +70,7 @@ std::string build_prompt_additions(const AgentRun& agent) {
     return text;
 }
 
-std::string tell_records(store::Connection& db, const Json& task) {
+std::string build_record_additions(store::Connection& db, const Json& task) {
     if (!accounts::method_of(base::member(task, store::task::account)).agent) return {};
     std::string text;
     for (const Paragraph& paragraph : paragraphs)

@@ -13,8 +13,8 @@ struct Paragraph {
     using OfRun = std::string (*)(const AgentRun& agent);
     using OfRecords = std::string (*)(store::Connection& db, const Json& task);
 
-    constexpr Paragraph(OfRun tell) : of_run(tell) {}
-    constexpr Paragraph(OfRecords tell) : of_records(tell) {}
+    constexpr Paragraph(OfRun function) : of_run(function) {}
+    constexpr Paragraph(OfRecords function) : of_records(function) {}
 
     OfRun of_run = nullptr;
     OfRecords of_records = nullptr;
@@ -25,15 +25,15 @@ struct Paragraph {
 void set_paragraphs(std::span<const Paragraph> paragraphs);
 
 // Paragraphs from this source folder.
-std::string tell_asked_by_agent(const AgentRun& agent);
-std::string tell_switched_on(const AgentRun& agent);
-std::string tell_drawn_pictures(const AgentRun& agent);
-std::string tell_missing_setup(const AgentRun& agent);
-std::string tell_chat_formatting(const AgentRun& agent);
+std::string asking_agent_note(const AgentRun& agent);
+std::string temporary_tools_note(const AgentRun& agent);
+std::string generated_images_note(const AgentRun& agent);
+std::string missing_setup_note(const AgentRun& agent);
+std::string chat_formatting_note(const AgentRun& agent);
 
 std::string build_prompt_additions(const AgentRun& agent);
 
 // Returns what the agent would be told from the user's records if the run began now.
-std::string tell_records(store::Connection& db, const Json& task);
+std::string build_record_additions(store::Connection& db, const Json& task);
 
 }  // namespace providers

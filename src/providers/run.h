@@ -13,7 +13,7 @@
 
 namespace providers {
 
-struct Printed;
+struct ToolResult;
 
 // A task while it runs. Only the thread that runs it may change its record: save() writes the whole record
 // and would overwrite changes by others.
@@ -35,11 +35,12 @@ class Run {
     // that many small pieces don't copy a long answer again and again.
     void add_answer(std::string_view piece);
     const std::string& answer() const { return answer_; }
-    void cut_answer(std::size_t length = 0);  // removes everything after `length` bytes
+    void truncate_answer(std::size_t length = 0);  // removes everything after `length` bytes
 
     // Shows steps at once. The record keeps the first 300, the last 40 and all switches of the account.
     void add_activity(const std::vector<Json>& entries);
-    void add_printed(const Printed& printed);  // adds the end of it to the step of a command or a failure
+    // Adds the end of it to the step of a command or a failure.
+    void add_tool_result(const ToolResult& result);
     std::optional<std::string> command_of(std::string_view call);  // command that the call has run
     void add_log(std::string line);                                // the record keeps the first 200
     void add_notice(const std::string& line);  // also shown to the user, beside the answer
@@ -47,9 +48,10 @@ class Run {
     void emit(Json payload) const;  // sends "quarn:task-progress" with the task's id
 
     // Schedules work for which nobody has to wait once the answer is there. It is done by the caller of
-    // take_later(), otherwise by the destructor. Its failures are ignored: the next start has to repeat it.
-    void do_later(std::function<void()> work);
-    std::vector<std::function<void()>> take_later() { return std::exchange(later_, {}); }
+    // take_deferred(), otherwise by the destructor. Its failures are ignored: the next start has to repeat
+    // it.
+    void defer(std::function<void()> work);
+    std::vector<std::function<void()>> take_deferred() { return std::exchange(deferred_, {}); }
 
     // Registers a function that runs before each save. For notes made outside the run that must be in the
     // record together with the text that follows from them.
@@ -57,7 +59,7 @@ class Run {
 
     void save();  // immediately; fails if the store does
     bool is_save_due() const;
-    void save_soon();  // at most every two seconds; a failed save is repeated the next time
+    void save_if_due();  // at most every two seconds; a failed save is repeated the next time
 
   private:
     store::Profile& profile_;
@@ -65,10 +67,10 @@ class Run {
     std::string id_;
     store::ActiveWork::Entry work_;
     std::string answer_;
-    std::vector<std::function<void()>> later_;
+    std::vector<std::function<void()>> deferred_;
     std::vector<std::function<void()>> before_saves_;
-    std::chrono::steady_clock::time_point saved_{};
-    std::chrono::steady_clock::duration pause_{};  // until the next save is due
+    std::chrono::steady_clock::time_point saved_at_{};
+    std::chrono::steady_clock::duration save_interval_{};  // until the next save is due
 };
 
 }  // namespace providers

@@ -16,9 +16,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::int64_t longest_pause = 1800;  // seconds
-constexpr std::int64_t most_turns = 200;
-constexpr std::int64_t most_context_tokens = 120'000;
+constexpr std::int64_t max_pause = 1800;  // seconds
+constexpr std::int64_t max_turns = 200;
+constexpr std::int64_t max_context_tokens = 120'000;
 constexpr int listing_depth = 4;
 
 // Visits entries recursively. Symlinks are visited, but not followed.
@@ -53,7 +53,7 @@ std::int64_t count(const Json& row, std::string_view key, std::int64_t fallback)
 
 }  // namespace
 
-std::string session_row(std::string_view conversation) {
+std::string session_row_id(std::string_view conversation) {
     return "cli-session:" + std::string{conversation};
 }
 
@@ -64,9 +64,9 @@ bool is_session_id(std::string_view text) {
     return !text.empty() && text.size() <= 80 && std::ranges::all_of(text, fits);
 }
 
-bool is_continuing(const Json& row, std::int64_t now) {
-    return row.is_object() && now - count(row, "at", 0) < longest_pause &&
-           count(row, "turns", 0) < most_turns && count(row, "contextTokens", 0) < most_context_tokens;
+bool is_resumable(const Json& row, std::int64_t now) {
+    return row.is_object() && now - count(row, "at", 0) < max_pause && count(row, "turns", 0) < max_turns &&
+           count(row, "contextTokens", 0) < max_context_tokens;
 }
 
 std::vector<fs::path> find_session_files(const fs::path& home, std::string_view method,
@@ -92,15 +92,15 @@ std::vector<std::string> readable_sessions(const fs::path& home, std::string_vie
     return found;
 }
 
-void forget_session(store::Profile& profile, std::string_view conversation) {
+void delete_session(store::Profile& profile, std::string_view conversation) {
     Json row;
     try {
         const auto db = profile.workspace.lock();
         const store::Record stored =
-            store::load_record(*db, store::Table::settings, session_row(conversation));
+            store::load_record(*db, store::Table::settings, session_row_id(conversation));
         if (!stored) return;
         row = *stored;
-        store::delete_for_person(*db, store::Table::settings, session_row(conversation));
+        store::force_delete_record(*db, store::Table::settings, session_row_id(conversation));
     } catch (const Failure&) {
         return;  // the session keeps its row and files
     }
@@ -116,12 +116,12 @@ void remove_session_files(const fs::path& profile, const Json& row) {
     }
 }
 
-void remove_half_sessions(const fs::path& home, std::string_view method) {
-    std::vector<fs::path> half;
+void remove_unfinished_session_files(const fs::path& home, std::string_view method) {
+    std::vector<fs::path> unfinished;
     visit_sessions(home, find_agent_program(method), [&](const fs::path& entry) {
-        if (entry.extension() == ".part") half.push_back(entry);
+        if (entry.extension() == ".part") unfinished.push_back(entry);
     });
-    remove_quietly(half);
+    remove_quietly(unfinished);
 }
 
 void remove_stale_sessions(const fs::path& home, std::string_view method) {

@@ -9,8 +9,8 @@ namespace providers {
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "cli-session:",
      .kind = "cli-session",
-     .kept = store::nothing,
-     .restored = [](Json& row) { row["at"] = 0; }},
+     .cached = store::hide_row,
+     .on_restored = [](Json& row) { row["at"] = 0; }},
 };
 
 }  // namespace providers

@@ -7,12 +7,12 @@
 #include <unistd.h>
 
 #include "accounts/record.h"
-#include "base/at_work.h"
-#include "base/either_stop.h"
+#include "base/combined_stop.h"
 #include "base/failure.h"
+#include "base/running_task.h"
 #include "base/text.h"
+#include "platform/deadline.h"
 #include "platform/opener.h"
-#include "platform/waiting.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
 #include "providers/antigravity.h"
@@ -26,9 +26,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr auto longest_sign_in = 20min;
-constexpr auto longest_code_check = 90s;
-constexpr auto quiet = 300ms;  // without output for this long, the text is complete
+constexpr auto sign_in_timeout = 20min;
+constexpr auto code_check_timeout = 90s;
+constexpr auto quiet_period = 300ms;  // without output for this long, the text is complete
 
 constexpr const char* refused_code = "The sign-in no longer accepts the code; start it again";
 
@@ -43,7 +43,7 @@ platform::Program terminal_sign_in(store::Profile& profile, const Json& account)
         "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
         "echo 'Press Enter to close this window.'; echo 'Return to Tavrel and press Check connection.'; read "
         "-r _";
-    static constexpr const char* talk =
+    static constexpr const char* interactive =
         "echo \"$1\"; echo; \"$0\"; echo; echo 'Press Enter to close this window.'; echo 'Return to Tavrel "
         "and press Check connection.'; read -r _";
     static constexpr const char* antigravity =
@@ -59,14 +59,14 @@ platform::Program terminal_sign_in(store::Profile& profile, const Json& account)
     platform::Program program = prepare_program(profile, account);
     if (agent->sign_in.empty()) {
         program.arguments.emplace_back(agent->sign_in_hint);
-        return in_shell(std::move(program), talk);
+        return in_shell(std::move(program), interactive);
     }
     append(program, agent->sign_in);
     append(program, agent->status);
     return in_shell(std::move(program), steps);
 }
 
-std::string checked_code(std::string_view pasted) {
+std::string validate_code(std::string_view pasted) {
     const std::string_view code = base::trim(pasted);
     const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
     if (!code.empty() && code.size() <= 12 && std::ranges::all_of(code, is_digit))
@@ -98,14 +98,14 @@ class Stream {
             descriptor_ = -1;
             return;
         }
-        constexpr std::size_t most = 8192;
+        constexpr std::size_t max_bytes = 8192;
         size_ += static_cast<std::size_t>(count);
         text_.append(bytes, static_cast<std::size_t>(count));
-        if (text_.size() > most) text_.erase(0, text_.size() - most);
+        if (text_.size() > max_bytes) text_.erase(0, text_.size() - max_bytes);
     }
 
-    std::string text(bool may_go_on = false) const {
-        return readable_output(text_, may_go_on && descriptor_ >= 0);
+    std::string text(bool may_continue = false) const {
+        return readable_output(text_, may_continue && descriptor_ >= 0);
     }
 
     std::size_t size() const { return size_; }  // bytes received in total
@@ -125,7 +125,7 @@ struct SignIns::Session {
     const std::string account;
     const AgentProgram* agent = nullptr;  // set before the program starts
     std::stop_source stop;
-    accounts::BusyAccounts::Permit permit;
+    accounts::AccountLocks::Lock account_lock;
     std::mutex mutex;
     std::shared_ptr<platform::Child> program;  // null after its end
     std::optional<Clock::time_point> code_sent;
@@ -133,84 +133,84 @@ struct SignIns::Session {
         {"status", "starting"}, {"method", nullptr}, {"url", nullptr}, {"code", nullptr}, {"error", nullptr}};
     bool is_over = false;
 
-    Json now() {
-        const std::lock_guard held{mutex};
+    Json current_status() {
+        const std::lock_guard lock{mutex};
         return status;
     }
-    bool is_late() {
-        const std::lock_guard held{mutex};
-        return code_sent && Clock::now() - *code_sent >= longest_code_check;
+    bool is_code_check_overdue() {
+        const std::lock_guard lock{mutex};
+        return code_sent && Clock::now() - *code_sent >= code_check_timeout;
     }
     void set(const char* member, const Json& value) {
-        const std::lock_guard held{mutex};
+        const std::lock_guard lock{mutex};
         status[member] = value;
     }
     bool is_checking() {
-        const std::lock_guard held{mutex};
+        const std::lock_guard lock{mutex};
         return code_sent.has_value();
     }
-    void ask_again(const std::string& reason) {
-        const std::lock_guard held{mutex};
+    void request_new_code(const std::string& reason) {
+        const std::lock_guard lock{mutex};
         status["status"] = "waiting";
         status["error"] = reason;
         code_sent.reset();
     }
     // Ends the session. Releases the account before the new status is visible, so that the caller can use it
     // at once.
-    void end(const char* how, const Json& error = nullptr) {
-        const std::lock_guard held{mutex};
-        status["status"] = how;
+    void end(const char* final_status, const Json& error = nullptr) {
+        const std::lock_guard lock{mutex};
+        status["status"] = final_status;
         status["error"] = error;
         program = nullptr;
-        permit = {};
+        account_lock = {};
         is_over = true;
     }
     bool has_ended() {
-        const std::lock_guard held{mutex};
+        const std::lock_guard lock{mutex};
         return is_over;
     }
 };
 
 SignIns::~SignIns() {
-    ending_.request_stop();
-    const std::lock_guard held{mutex_};
+    shutdown_.request_stop();
+    const std::lock_guard lock{mutex_};
     for (const auto& [account, session] : sessions_)
         session->stop.request_stop();
 }
 
-accounts::BusyAccounts::Permit SignIns::try_take(const std::string& account) {
-    auto permit = busy_.try_take(account);
-    if (!permit) throw Failure{"This account is busy; wait for its current check or sign-in to finish"};
-    return permit;
+accounts::AccountLocks::Lock SignIns::lock_account(const std::string& account) {
+    auto account_lock = locks_.try_lock(account);
+    if (!account_lock) throw Failure{"This account is busy; wait for its current check or sign-in to finish"};
+    return account_lock;
 }
 
 Json SignIns::load_account(const std::string& account) {
     const store::Record found =
-        store::load_needed(*profile_.workspace.lock(), store::Table::accounts, account);
+        store::load_record_strict(*profile_.workspace.lock(), store::Table::accounts, account);
     if (!found) throw Failure{"Account not found"};
     return *found;
 }
 
 std::shared_ptr<SignIns::Session> SignIns::find(const std::string& account) {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     const auto found = sessions_.find(account);
     if (found == sessions_.end() || found->second->stop.stop_requested())
         throw Failure{"No sign-in is running for this account"};
     return found->second;
 }
 
-void SignIns::go_on(std::function<void()> work) {
-    const std::lock_guard held{mutex_};
+void SignIns::run_in_background(std::function<void()> work) {
+    const std::lock_guard lock{mutex_};
     std::erase_if(running_, [](const auto& each) { return each.wait_for(0s) == std::future_status::ready; });
     running_.push_back(std::async(std::launch::async, [work = std::move(work)] {
-        const base::AtWork entry{"a sign-in"};
+        const base::RunningTask entry{"a sign-in"};
         work();
     }));
 }
 
 // Replaces and cancels the account's last session. Returns that one if it is still ending, otherwise null.
-std::shared_ptr<SignIns::Session> SignIns::put_in_place_of_last(const std::shared_ptr<Session>& session) {
-    const std::lock_guard held{mutex_};
+std::shared_ptr<SignIns::Session> SignIns::replace_last_session(const std::shared_ptr<Session>& session) {
+    const std::lock_guard lock{mutex_};
     const std::shared_ptr<Session> last = std::exchange(sessions_[session->account], session);
     if (!last || last->has_ended()) return nullptr;
     last->stop.request_stop();
@@ -220,22 +220,22 @@ std::shared_ptr<SignIns::Session> SignIns::put_in_place_of_last(const std::share
 Json SignIns::start(const std::string& id) {
     // Registered before the preparation, so that cancel() finds it.
     const auto session = std::make_shared<Session>(id);
-    const bool ends_another = put_in_place_of_last(session) != nullptr;
+    const bool replaces_session = replace_last_session(session) != nullptr;
     try {
-        session->permit = ends_another ? busy_.take(id) : try_take(id);
+        session->account_lock = replaces_session ? locks_.lock(id) : lock_account(id);
         start_program(*session);
     } catch (...) {
         session->end("failed");
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         if (const auto found = sessions_.find(id); found != sessions_.end() && found->second == session)
             sessions_.erase(found);
         throw;
     }
     if (session->program)
-        go_on([this, session] { run(*session); });
+        run_in_background([this, session] { run(*session); });
     else
         session->end("cancelled");
-    return session->now();
+    return session->current_status();
 }
 
 void SignIns::start_program(Session& session) {
@@ -249,32 +249,32 @@ void SignIns::start_program(Session& session) {
     // Not an existing program, so that the page opens only once.
     (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";
 
-    const std::lock_guard held{session.mutex};
+    const std::lock_guard lock{session.mutex};
     session.status["method"] = session.agent->method.name;
     if (session.stop.stop_requested()) return;  // not started, since some programs begin by signing out
-    session.program = base::or_say("The official sign-in could not start",
-                                   [&] { return std::make_shared<platform::Child>(program); });
+    session.program = base::or_fail("The official sign-in could not start",
+                                    [&] { return std::make_shared<platform::Child>(program); });
 }
 
 void SignIns::run(Session& session) {
     const std::shared_ptr<platform::Child> program = session.program;
-    const base::EitherStop ending{session.stop.get_token(), session.permit.stop()};
+    const base::CombinedStop ending{session.stop.get_token(), session.account_lock.stop()};
     const platform::StopDescriptor stop{ending.token()};
-    const platform::Deadline longest{longest_sign_in};
+    const platform::Deadline deadline{sign_in_timeout};
     Stream output{program->output()};
     Stream errors{program->errors()};
-    std::size_t said_before_code = 0;
+    std::size_t errors_before_code = 0;
     for (;;) {
         pollfd events[] = {{output.descriptor(), POLLIN, 0},
                            {errors.descriptor(), POLLIN, 0},
                            {stop.get(), POLLIN, 0},
                            {program->end(), POLLIN, 0}};
-        const bool is_quiet = ::poll(events, 4, quiet.count()) == 0;
+        const bool is_quiet = ::poll(events, 4, quiet_period.count()) == 0;
         if (events[2].revents) {
             program->stop();
             return session.end("cancelled");
         }
-        if (longest.passed() || session.is_late()) {
+        if (deadline.passed() || session.is_code_check_overdue()) {
             program->stop();
             return session.end(
                 "failed",
@@ -283,27 +283,27 @@ void SignIns::run(Session& session) {
         }
         if (events[0].revents) output.read();
         if (events[1].revents) errors.read();
-        look_for_page(session, output.text(!is_quiet) + errors.text(!is_quiet));
+        process_output(session, output.text(!is_quiet) + errors.text(!is_quiet));
         // After a wrong code the program doesn't end: it prints the reason and waits for another one.
         if (!session.is_checking()) {
-            said_before_code = errors.size();
-        } else if (is_quiet && errors.size() > said_before_code) {
-            session.ask_again(sign_in_failure(errors.text_after(said_before_code)));
+            errors_before_code = errors.size();
+        } else if (is_quiet && errors.size() > errors_before_code) {
+            session.request_new_code(sign_in_failure(errors.text_after(errors_before_code)));
         }
         if (events[3].revents && !events[0].revents && !events[1].revents) break;
     }
     if (program->wait() == 0) {
-        forget_last_one(session.account);
+        delete_previous_sign_in_data(session.account);
         return session.end("done");
     }
     session.end("failed", sign_in_failure(output.text() + errors.text()));
 }
 
 // Removes what was known from the previous sign-in, which may have been to another account of the service.
-void SignIns::forget_last_one(const std::string& id) {
+void SignIns::delete_previous_sign_in_data(const std::string& id) {
     try {
         const auto db = profile_.workspace.lock();
-        accounts::forget_observation(*db, {{"id", id}});
+        accounts::delete_observation(*db, {{"id", id}});
         const store::Record stored = store::load_record(*db, store::Table::accounts, id);
         if (!stored || base::member(*stored, "duplicateOf").is_null()) return;
         Json account = *stored;
@@ -314,8 +314,8 @@ void SignIns::forget_last_one(const std::string& id) {
     }
 }
 
-void SignIns::look_for_page(Session& session, const std::string& output) {
-    const Json known = session.now();
+void SignIns::process_output(Session& session, const std::string& output) {
+    const Json known = session.current_status();
     if (known["code"].is_null() && session.agent->method.signin != "code") {
         if (const auto code = find_device_code(output)) session.set("code", *code);
     }
@@ -325,30 +325,30 @@ void SignIns::look_for_page(Session& session, const std::string& output) {
     session.set("url", *page);
     session.set("status", "waiting");
     try {
-        platform::open_web_address(profile_.desktop, *page);
+        platform::open_url(profile_.desktop, *page);
     } catch (const Failure& failure) {
         session.set("browserError", failure.what());  // the page can still be opened by hand
     }
 }
 
 Json SignIns::status(const std::string& account) {
-    return find(account)->now();
+    return find(account)->current_status();
 }
 
 Json SignIns::open_page(const std::string& account) {
     const std::shared_ptr<Session> session = find(account);
-    const Json page = session->now()["url"];
+    const Json page = session->current_status()["url"];
     if (!page.is_string()) throw Failure{"The sign-in address is not ready yet"};
-    platform::open_web_address(profile_.desktop, page);
-    return session->now();
+    platform::open_url(profile_.desktop, page);
+    return session->current_status();
 }
 
 Json SignIns::send_code(const std::string& account, std::string_view pasted) {
-    const std::string code = checked_code(pasted);
+    const std::string code = validate_code(pasted);
     const std::shared_ptr<Session> session = find(account);
     std::shared_ptr<platform::Child> program;
     {
-        const std::lock_guard held{session->mutex};
+        const std::lock_guard lock{session->mutex};
         if (session->status["status"] != "waiting" || !session->program ||
             session->agent->method.signin != "code")
             throw Failure{"This sign-in is not waiting for an authorization code"};
@@ -358,33 +358,33 @@ Json SignIns::send_code(const std::string& account, std::string_view pasted) {
         session->status["error"] = nullptr;
     }
     if (!program->write(code + "\n")) {
-        const std::lock_guard held{session->mutex};
+        const std::lock_guard lock{session->mutex};
         if (!session->program) throw Failure{"This sign-in already ended; start it again"};
         session->status["status"] = "failed";
         session->status["error"] = refused_code;
         throw Failure{refused_code};
     }
-    return session->now();
+    return session->current_status();
 }
 
 void SignIns::cancel(const std::string& account) {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     const auto found = sessions_.find(account);
     if (found != sessions_.end()) found->second->stop.request_stop();
 }
 
 void SignIns::open_terminal(const std::string& id) {
-    auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
+    auto account_lock = std::make_shared<accounts::AccountLocks::Lock>(lock_account(id));
     const Json account = load_account(id);
     const platform::Program program = terminal_sign_in(profile_, account);
-    const char* const refusal = accounts::is_antigravity_account(account)
-                                    ? "Cannot open Antigravity CLI sign-in"
-                                    : "Cannot open official CLI sign-in";
-    const auto closed =
-        std::make_shared<std::future<int>>(platform::open_in_terminal(program, refusal, permit->stop()));
-    go_on([this, permit, closed] {
-        const auto held = std::move(*permit);
-        while (!ending_.stop_requested() && closed->wait_for(quiet) != std::future_status::ready)
+    const char* const error_message = accounts::is_antigravity_account(account)
+                                          ? "Cannot open Antigravity CLI sign-in"
+                                          : "Cannot open official CLI sign-in";
+    const auto closed = std::make_shared<std::future<int>>(
+        platform::open_in_terminal(program, error_message, account_lock->stop()));
+    run_in_background([this, account_lock, closed] {
+        const auto held = std::move(*account_lock);
+        while (!shutdown_.stop_requested() && closed->wait_for(quiet_period) != std::future_status::ready)
             continue;
     });
 }

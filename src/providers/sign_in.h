@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/busy.h"
+#include "accounts/account_locks.h"
 #include "store/profile.h"
 
 namespace providers {
@@ -18,7 +18,7 @@ namespace providers {
 // the program names and passes on the code that the user enters.
 class SignIns {
   public:
-    SignIns(store::Profile& profile, accounts::BusyAccounts& busy) : profile_(profile), busy_(busy) {}
+    SignIns(store::Profile& profile, accounts::AccountLocks& locks) : profile_(profile), locks_(locks) {}
     ~SignIns();  // cancels running sign-ins
 
     // Each returns the current state of the sign-in: {status, method, url, code, error}, and `browserError`
@@ -37,19 +37,19 @@ class SignIns {
 
   private:
     struct Session;
-    accounts::BusyAccounts::Permit try_take(const std::string& account);
+    accounts::AccountLocks::Lock lock_account(const std::string& account);
     Json load_account(const std::string& account);
     std::shared_ptr<Session> find(const std::string& account);
-    std::shared_ptr<Session> put_in_place_of_last(const std::shared_ptr<Session>& session);
+    std::shared_ptr<Session> replace_last_session(const std::shared_ptr<Session>& session);
     void start_program(Session& session);
     void run(Session& session);
-    void forget_last_one(const std::string& account);
-    void look_for_page(Session& session, const std::string& output);
-    void go_on(std::function<void()> work);
+    void delete_previous_sign_in_data(const std::string& account);
+    void process_output(Session& session, const std::string& output);
+    void run_in_background(std::function<void()> work);
 
     store::Profile& profile_;
-    accounts::BusyAccounts& busy_;
-    std::stop_source ending_;
+    accounts::AccountLocks& locks_;
+    std::stop_source shutdown_;
     std::mutex mutex_;
     std::map<std::string, std::shared_ptr<Session>> sessions_;  // by account; kept for status() after the end
     std::vector<std::future<void>> running_;

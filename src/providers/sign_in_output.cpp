@@ -53,7 +53,7 @@ std::string without_terminal_escapes(std::string_view text) {
     return plain;
 }
 
-std::string without_addresses(std::string_view line) {
+std::string without_urls(std::string_view line) {
     std::vector<std::string> kept;
     for (const std::string_view word : base::words(line))
         if (word.find("https://") == std::string_view::npos) kept.emplace_back(word);
@@ -62,13 +62,13 @@ std::string without_addresses(std::string_view line) {
 
 // Returns the last line that mentions a failure, otherwise the last line. Lines with an address come second,
 // because they mostly tell where to sign in.
-std::string telling_line(std::string_view text) {
+std::string find_error_line(std::string_view text) {
     const std::vector<std::string> lines = accounts::sign_in_output_lines(text);
-    const auto telling = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
-    if (telling != lines.rend()) return *telling;
+    const auto error_line = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
+    if (error_line != lines.rend()) return *error_line;
     const std::vector<std::string_view> all = base::lines(text);
     for (auto line = all.rbegin(); line != all.rend(); ++line) {
-        std::string plain = without_addresses(*line);
+        std::string plain = without_urls(*line);
         if (mentions_failure(plain)) return plain;
     }
     return lines.empty() ? "" : lines.back();
@@ -76,9 +76,9 @@ std::string telling_line(std::string_view text) {
 
 }  // namespace
 
-std::string readable_output(std::string_view output, bool may_go_on) {
+std::string readable_output(std::string_view output, bool may_continue) {
     std::string text = without_terminal_escapes(base::valid_utf8(output));
-    if (may_go_on) text.erase(text.find_last_of(" \t\r\n") + 1);
+    if (may_continue) text.erase(text.find_last_of(" \t\r\n") + 1);
     return text + '\n';
 }
 
@@ -86,7 +86,7 @@ std::optional<std::string> find_sign_in_page(std::string_view text) {
     for (std::string_view word : base::words(text)) {
         if (!word.starts_with("https://")) continue;
         const std::size_t last = word.find_last_not_of("),.\"'");
-        const std::optional<net::Url> url = net::read_url(word.substr(0, last + 1));
+        const std::optional<net::Url> url = net::parse_url(word.substr(0, last + 1));
         if (url && is_sign_in_page(*url)) return url->text();
     }
     return std::nullopt;
@@ -101,8 +101,8 @@ std::optional<std::string> find_device_code(std::string_view text) {
 }
 
 std::string sign_in_failure(std::string_view text) {
-    const std::string telling = telling_line(text);
-    std::string_view line = telling;
+    const std::string error_line = find_error_line(text);
+    std::string_view line = error_line;
     // Removes the program's own prompt: "Paste code here > Couldn't log in"
     const std::size_t question = line.rfind("> ");
     if (question != std::string_view::npos &&

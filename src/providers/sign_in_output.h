@@ -9,7 +9,7 @@ namespace providers {
 
 // Returns the output without terminal escapes. If more may follow, leaves out the last word, which may be
 // incomplete.
-std::string readable_output(std::string_view output, bool may_go_on);
+std::string readable_output(std::string_view output, bool may_continue);
 
 // Returns the address of the page on which the user signs in, only if it belongs to a known service.
 std::optional<std::string> find_sign_in_page(std::string_view text);

@@ -11,27 +11,28 @@ namespace {
 
 using platform::Outcome;
 
-Outcome run_question(platform::Program program, const std::vector<std::string>& question,
-                     const std::stop_token& stop, std::chrono::milliseconds time) {
-    program.arguments.insert(program.arguments.end(), question.begin(), question.end());
-    const Outcome outcome = base::or_say("Cannot launch official CLI", [&] {
+Outcome run_status_command(platform::Program program, const std::vector<std::string>& arguments,
+                           const std::stop_token& stop, std::chrono::milliseconds timeout) {
+    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+    const Outcome outcome = base::or_fail("Cannot launch official CLI", [&] {
         return platform::run_program(program, {},
-                                     {.time = time, .keep = platform::Limits::end, .stop = stop});
+                                     {.timeout = timeout, .keep = platform::Limits::end, .stop = stop});
     });
-    if (outcome.ending == Outcome::timed_out) throw Failure{"CLI status timed out"};
+    if (outcome.end_reason == Outcome::timed_out) throw Failure{"CLI status timed out"};
     return outcome;
 }
 
 }  // namespace
 
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
-                      const std::stop_token& stop, std::chrono::milliseconds time) {
+                      const std::stop_token& stop, std::chrono::milliseconds timeout) {
     const AgentProgram* const program = find_agent_program(base::text(account, "method"));
     if (!program) throw Failure{"Unsupported account method"};
-    const Outcome outcome = run_question(prepare_agent(profile_folder, account), program->status, stop, time);
-    const Json status = base::read_json(outcome.output).value_or(Json{});
+    const Outcome outcome =
+        run_status_command(prepare_agent(profile_folder, account), program->status, stop, timeout);
+    const Json status = base::parse_json(outcome.output).value_or(Json{});
     const bool signed_in =
-        outcome.status == 0 && (!program->tells_identity || accounts::read_logged_in_flag(status));
+        outcome.status == 0 && (!program->reports_identity || accounts::read_logged_in_flag(status));
     const auto is_needed = [&] {
         return !program->needs_sign_in || program->needs_sign_in(profile_folder, account, stop);
     };
@@ -45,7 +46,7 @@ Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& a
     }
     return {
         {"status", "connected"},
-        {"identityGroup", program->tells_identity ? accounts::claude_identity_group(status) : Json{}},
+        {"identityGroup", program->reports_identity ? accounts::claude_identity_group(status) : Json{}},
         {"identityEmail", base::member(status, "email")},
         {"models", Json::array()},
         {"capabilities", {"chat", "cancel"}},

@@ -12,6 +12,6 @@ namespace providers {
 // accounts::Discover.
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
                       const std::stop_token& stop = {},
-                      std::chrono::milliseconds time = std::chrono::seconds{15});
+                      std::chrono::milliseconds timeout = std::chrono::seconds{15});
 
 }  // namespace providers

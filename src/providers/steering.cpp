@@ -28,7 +28,7 @@ std::map<std::string, std::shared_ptr<Box>, std::less<>>& registry() {
 }  // namespace
 
 Mailbox::Mailbox(std::string run_id) : box_(std::make_shared<Box>()), run_id_(std::move(run_id)) {
-    const std::lock_guard held{registry_mutex};
+    const std::lock_guard lock{registry_mutex};
     registry<Box>()[run_id_] = box_;  // a restarted run replaces its earlier box
 }
 
@@ -37,8 +37,8 @@ Mailbox::~Mailbox() {
 }
 
 std::optional<std::string> Mailbox::next() {
-    std::unique_lock held{box_->mutex};
-    box_->changed.wait(held, [&]() NEEDS_LOCK(box_->mutex) { return !box_->open || !box_->waiting.empty(); });
+    std::unique_lock lock{box_->mutex};
+    box_->changed.wait(lock, [&]() NEEDS_LOCK(box_->mutex) { return !box_->open || !box_->waiting.empty(); });
     if (box_->waiting.empty()) return std::nullopt;
     std::string text = std::move(box_->waiting.front());
     box_->waiting.pop_front();
@@ -47,11 +47,11 @@ std::optional<std::string> Mailbox::next() {
 
 std::vector<std::string> Mailbox::close() {
     {
-        const std::lock_guard held{registry_mutex};
+        const std::lock_guard lock{registry_mutex};
         const auto found = registry<Box>().find(run_id_);
         if (found != registry<Box>().end() && found->second == box_) registry<Box>().erase(found);
     }
-    const std::lock_guard held{box_->mutex};
+    const std::lock_guard lock{box_->mutex};
     box_->open = false;
     box_->changed.notify_all();
     return box_->all;
@@ -60,12 +60,12 @@ std::vector<std::string> Mailbox::close() {
 bool steer(std::string_view run_id, std::string_view text) {
     std::shared_ptr<Mailbox::Box> box;
     {
-        const std::lock_guard held{registry_mutex};
+        const std::lock_guard lock{registry_mutex};
         const auto found = registry<Mailbox::Box>().find(run_id);
         if (found == registry<Mailbox::Box>().end()) return false;
         box = found->second;
     }
-    const std::lock_guard held{box->mutex};
+    const std::lock_guard lock{box->mutex};
     if (!box->open) return false;
     box->waiting.emplace_back(text);
     box->all.emplace_back(text);

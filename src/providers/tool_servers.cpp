@@ -6,12 +6,12 @@
 #include "attachments/text.h"
 #include "base/text.h"
 #include "platform/program_home.h"
+#include "programs/folder_cleanup.h"
 #include "programs/isolation.h"
-#include "programs/traces.h"
 #include "providers/attached_files.h"
 #include "store/records.h"
 #include "store/task_members.h"
-#include "tools/outside/servers.h"
+#include "tools/user_servers/servers.h"
 
 namespace providers {
 
@@ -20,7 +20,7 @@ namespace {
 using store::Record;
 using store::Table;
 
-constexpr std::size_t longest_server_name = 30;
+constexpr std::size_t max_server_name_length = 30;
 constexpr const char* copy_project = "copy_project";
 
 std::span<const OfferToolServer> offers;
@@ -31,11 +31,12 @@ std::string database_of(const AgentRun& agent) {
 
 ToolServer folder_server(const std::string& folder, std::string_view original) {
     std::vector<std::string> arguments{"--work-folder-mcp", folder};
-    const auto claude_home = platform::claude_home.moved();
+    const auto claude_home = platform::claude_home.custom_folder();
     if (original.empty()) original = folder;
     if (original != folder || claude_home) arguments.emplace_back(original);
     if (claude_home) arguments.push_back(claude_home->string());
-    return own_server("tavrel_folder", {"list_files", "read_file", "search_files"}, std::move(arguments));
+    return make_app_server("tavrel_folder", {"list_files", "read_file", "search_files"},
+                           std::move(arguments));
 }
 
 std::string server_name(std::string_view chosen) {
@@ -43,7 +44,7 @@ std::string server_name(std::string_view chosen) {
     for (char& c : name) {
         if (!(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9')) c = ' ';
     }
-    name = base::replace_all(base::collapse(name), " ", "_").substr(0, longest_server_name);
+    name = base::replace_all(base::collapse_spaces(name), " ", "_").substr(0, max_server_name_length);
     return "user_" + (name.empty() ? "server" : name);
 }
 
@@ -53,7 +54,7 @@ void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     const Record row =
         store::load_record(*agent.run.profile().workspace.lock(), Table::settings, "mcp-servers");
     if (!row) return;
-    for (const Json& server : outside::servers_for(*row, base::text(agent.task(), "agentId"))) {
+    for (const Json& server : user_servers::servers_for(*row, base::text(agent.task(), "agentId"))) {
         Json entry{{"command", base::trim(base::text(server, "command"))},
                    {"args", base::array(server, "args")}};
         const Json& environment = base::member(server, "env");
@@ -66,17 +67,17 @@ void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     }
 }
 
-// Keeps the policy folder until the agent has ended. Then notes which files in the working folder were
-// disabled (programs/traces.h).
-struct HeldPrograms {
-    programs::Prepared prepared;
+// Keeps the policy folder until the agent has ended. Then records which files in the working folder were
+// disabled (programs/folder_cleanup.h).
+struct PolicyLease {
+    programs::PreparedPolicy prepared;
     Run& run;
 
-    ~HeldPrograms() {
-        Json& told = run.task()["switchedOff"];
-        for (const std::string& path : programs::list_switched_off(prepared.folder.path()))
-            told.push_back(base::valid_utf8(path));
-        if (told.is_null()) run.task().erase("switchedOff");
+    ~PolicyLease() {
+        Json& disabled_files = run.task()["switchedOff"];
+        for (const std::string& path : programs::list_disabled_files(prepared.folder.path()))
+            disabled_files.push_back(base::valid_utf8(path));
+        if (disabled_files.is_null()) run.task().erase("switchedOff");
     }
 };
 
@@ -86,9 +87,10 @@ void set_tool_servers(std::span<const OfferToolServer> all) {
     offers = all;
 }
 
-ToolServer own_server(const char* name, std::vector<const char*> tools, std::vector<std::string> arguments) {
+ToolServer make_app_server(const char* name, std::vector<const char*> tools,
+                           std::vector<std::string> arguments) {
     return {name,
-            {{"command", platform::own_program().string()}, {"args", std::move(arguments)}},
+            {{"command", platform::executable_path().string()}, {"args", std::move(arguments)}},
             std::move(tools)};
 }
 
@@ -97,9 +99,9 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
     const std::string_view conversation = base::text(agent.task(), "conversationId");
     const bool is_plain = std::ranges::all_of(
         conversation, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; });
-    return own_server("tavrel_history", {"search_history", "read_conversation"},
-                      {"--history-mcp", database_of(agent), *agent.history_scope,
-                       is_plain ? std::string{conversation} : ""});
+    return make_app_server("tavrel_history", {"search_history", "read_conversation"},
+                           {"--history-mcp", database_of(agent), *agent.history_scope,
+                            is_plain ? std::string{conversation} : ""});
 }
 
 // Only for agents that may not start programs by themselves.
@@ -108,12 +110,12 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
     const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
     if (agent.rights != store::Rights::files || allowed.empty() || std::ranges::count(off, "shell") > 0)
         return std::nullopt;
-    const std::shared_ptr<HeldPrograms> held{
-        new HeldPrograms{programs::prepare(agent.profile_folder(), agent.folder, allowed), agent.run}};
+    const std::shared_ptr<PolicyLease> lease{
+        new PolicyLease{programs::prepare_policy(agent.profile_folder(), agent.folder, allowed), agent.run}};
     return ToolServer{.name = "tavrel_work_programs",
-                      .entry = programs::tool_server(held->prepared),
+                      .entry = programs::tool_server_entry(lease->prepared),
                       .tools = {"execute"},
-                      .held = held};
+                      .resources = lease};
 }
 
 // Gives access to files that the agent's program could not read otherwise.
@@ -136,18 +138,19 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
     std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "|"),
                                        may_change_files(agent.rights) ? agent.folder.string() : "-"};
-    if (const auto claude_home = platform::claude_home.moved()) arguments.push_back(claude_home->string());
-    return own_server("tavrel_projects",
-                      {"list_projects", "list_files", "read_file", "search_files", copy_project},
-                      std::move(arguments));
+    if (const auto claude_home = platform::claude_home.custom_folder())
+        arguments.push_back(claude_home->string());
+    return make_app_server("tavrel_projects",
+                           {"list_projects", "list_files", "read_file", "search_files", copy_project},
+                           std::move(arguments));
 }
 
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {
     const std::filesystem::path folder = attached_files_folder(agent);
     if (folder.empty()) return std::nullopt;
-    return own_server("tavrel_files", {"list_attachments", "read_attachment"},
-                      {"--files-mcp", folder.string(),
-                       attachments::language_of_texts(base::text(agent.task(), "language", "en"))});
+    return make_app_server("tavrel_files", {"list_attachments", "read_attachment"},
+                           {"--files-mcp", folder.string(),
+                            attachments::legacy_text_language(base::text(agent.task(), "language", "en"))});
 }
 
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {

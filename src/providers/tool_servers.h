@@ -22,7 +22,8 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent);
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent);
 
 // Returns a server that is the app itself, started with a mode argument.
-ToolServer own_server(const char* name, std::vector<const char*> tools, std::vector<std::string> arguments);
+ToolServer make_app_server(const char* name, std::vector<const char*> tools,
+                           std::vector<std::string> arguments);
 
 // Returns the tool servers that the agent may use: the app's own ones and the user's.
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent);

@@ -14,19 +14,20 @@ namespace {
 
 // Function that carries out tasks for accounts of one method, other than agent programs. It sends the task's
 // `requestMessages`, which the user has approved.
-struct Road {
+struct MethodHandler {
     std::string_view method;
     Turn (*run)(Run& run, const Json& account);
 };
 
-constexpr Road roads[] = {
+constexpr MethodHandler method_handlers[] = {
     {"ollama", chat_with_ollama},
     {"api", chat_with_service},
 };
 
 Json load_account(const Run& run) {
     const auto db = run.profile().workspace.lock();
-    const auto account = store::load_needed(*db, store::Table::accounts, base::text(run.task(), "accountId"));
+    const auto account =
+        store::load_record_strict(*db, store::Table::accounts, base::text(run.task(), "accountId"));
     if (!account) throw Failure{"Account removed"};
     return *account;
 }
@@ -37,13 +38,13 @@ Turn run_turn(Run& run) {
     const Json account = load_account(run);
     const std::string_view method = base::text(account, "method");
     if (find_agent_program(method)) return run_agent_program(run, account);
-    const Road* const road = std::ranges::find(roads, method, &Road::method);
-    if (road == std::end(roads)) {
+    const MethodHandler* const handler = std::ranges::find(method_handlers, method, &MethodHandler::method);
+    if (handler == std::end(method_handlers)) {
         throw Failure{
             "Zozeva chat requires a supported, approved OVRELA bridge; status alone is not a "
             "connection"};
     }
-    return road->run(run, account);
+    return handler->run(run, account);
 }
 
 }  // namespace providers

@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_summary_names = 100;
+constexpr std::size_t max_summary_names = 100;
 
 // Returns the path as a string, or as base64 if it isn't valid UTF-8 and JSON can't contain it.
 nlohmann::ordered_json path_value(const std::string& path) {
@@ -24,7 +24,7 @@ nlohmann::ordered_json path_value(const std::string& path) {
 
 std::string read_path(const Json& value) {
     if (value.is_string()) return value.get<std::string>();
-    const auto bytes = base::read_base64(value.at("base64").get<std::string>());
+    const auto bytes = base::decode_base64(value.at("base64").get<std::string>());
     if (!bytes) throw std::invalid_argument{"path"};
     return *bytes;
 }
@@ -74,17 +74,17 @@ std::string encode_restore_point_coverage(const Coverage& coverage) {
     record["omitted"] = std::move(omitted);
     record["excluded"] = paths(coverage.excluded);
     record["emptyFolders"] = paths(coverage.empty_folders);
-    record["ownersAlone"] = paths(coverage.owners_alone);
-    Ordered unheld = Ordered::array();
-    for (const auto& [path, size, modified] : coverage.unheld)
-        unheld.push_back(Ordered::array({path_value(path), size, modified}));
-    record["unheld"] = std::move(unheld);
+    record["ownersAlone"] = paths(coverage.owner_only);
+    Ordered uncovered = Ordered::array();
+    for (const auto& [path, size, modified] : coverage.uncovered)
+        uncovered.push_back(Ordered::array({path_value(path), size, modified}));
+    record["unheld"] = std::move(uncovered);
     return record.dump();
 }
 
 Coverage decode_restore_point_coverage(std::string_view text) {
-    return base::or_say("Restore-point coverage is invalid", [&] {
-        const Json record = base::read_json(text).value();
+    return base::or_fail("Restore-point coverage is invalid", [&] {
+        const Json record = base::parse_json(text).value();
         const bool is_list = record.is_array() && record.size() == 3;
         Coverage coverage;
         coverage.included = read_count(is_list ? record[0] : record.at("included"));
@@ -95,9 +95,9 @@ Coverage decode_restore_point_coverage(std::string_view text) {
         }
         coverage.excluded = read_paths(record, "excluded");
         coverage.empty_folders = read_paths(record, "emptyFolders");
-        coverage.owners_alone = read_paths(record, "ownersAlone");
+        coverage.owner_only = read_paths(record, "ownersAlone");
         for (const Json& one : base::array(record, "unheld"))
-            coverage.unheld.push_back(
+            coverage.uncovered.push_back(
                 {read_path(one.at(0)), one.at(1).get<std::uint64_t>(), one.at(2).get<std::int64_t>()});
         return coverage;
     });
@@ -105,17 +105,17 @@ Coverage decode_restore_point_coverage(std::string_view text) {
 
 void save_coverage(const fs::path& store, std::string_view id, const Coverage& coverage) {
     const auto file = restore_point_coverage_path(store, id);
-    base::or_say("Cannot save restore-point coverage", [&] {
+    base::or_fail("Cannot save restore-point coverage", [&] {
         base::make_private_folder(file.parent_path());
         // Not synced here, which would wait for the whole restore point. That is synced soon afterwards.
-        auto aside = file;
-        aside += ".part";
+        auto temporary_path = file;
+        temporary_path += ".part";
         std::ofstream output;
         output.exceptions(std::ios::failbit | std::ios::badbit);
-        output.open(aside, std::ios::binary | std::ios::trunc);
+        output.open(temporary_path, std::ios::binary | std::ios::trunc);
         output << encode_restore_point_coverage(coverage);
         output.close();
-        fs::rename(aside, file);
+        fs::rename(temporary_path, file);
     });
 }
 
@@ -123,20 +123,20 @@ Coverage read_coverage(const fs::path& store, std::string_view id) {
     const auto file = restore_point_coverage_path(store, id);
     std::error_code error;
     if (fs::symlink_status(file, error).type() == fs::file_type::not_found) return {};
-    const auto text = base::or_say("Cannot read restore-point coverage",
-                                   [&] { return base::read_file(file, std::size_t{1} << 30); });
+    const auto text = base::or_fail("Cannot read restore-point coverage",
+                                    [&] { return base::read_file(file, std::size_t{1} << 30); });
     return decode_restore_point_coverage(text);
 }
 
 Json summarize(const Coverage& coverage) {
     Json omitted = Json::array();
     for (const auto& [path, reason] : coverage.omitted) {
-        if (omitted.size() == most_summary_names) break;
+        if (omitted.size() == max_summary_names) break;
         omitted.push_back({{"path", base::valid_utf8(path)}, {"reason", reason}});
     }
     Json excluded = Json::array();
     for (const auto& path : coverage.excluded) {
-        if (excluded.size() == most_summary_names) break;
+        if (excluded.size() == max_summary_names) break;
         excluded.push_back(base::valid_utf8(path));
     }
     return {{"includedIgnored", coverage.included},      {"includedIgnoredBytes", coverage.bytes},

@@ -17,11 +17,11 @@ struct Omission {
 };
 
 // Something that a restore point doesn't contain, with its state at that time.
-struct Unheld {
+struct UncoveredFile {
     std::string path;
     std::uint64_t size = 0;
     std::int64_t modified = 0;  // in nanoseconds; 0 if only its existence matters
-    bool operator==(const Unheld&) const = default;
+    bool operator==(const UncoveredFile&) const = default;
 };
 
 // Files that a restore point contains in addition to the project's ordinary ones, and files that it doesn't
@@ -32,8 +32,8 @@ struct Coverage {
     std::vector<Omission> omitted;           // should be included, but couldn't be
     std::vector<std::string> excluded;       // files and folders that the rules exclude
     std::vector<std::string> empty_folders;  // folders without included files, which git doesn't store
-    std::vector<std::string> owners_alone;   // accessible only to their owner, which git doesn't store
-    std::vector<Unheld> unheld;              // state of what was left out, to detect later changes
+    std::vector<std::string> owner_only;     // accessible only to their owner, which git doesn't store
+    std::vector<UncoveredFile> uncovered;    // state of what was left out, to detect later changes
 };
 
 void check_restore_point_id(std::string_view id);

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view nothing = "/dev/null";
+constexpr std::string_view null_device = "/dev/null";
 constexpr const char* stopped = "Restore point failed: stopped";
 
 // Not stored in restore points: secrets, databases, and what package managers can install again.
@@ -42,14 +42,14 @@ constexpr std::string_view settings =
 // Sets the time of the index back to `start`. Git recognizes a changed file by its size and its time in whole
 // seconds. It compares the content only of files that are not older than the index, so a file that changes
 // while git reads it would count as unchanged from then on.
-void make_no_younger(const fs::path& index, const timespec& start) {
+void limit_index_time(const fs::path& index, const timespec& start) {
     struct stat status {};
     if (::stat(index.c_str(), &status) != 0 || status.st_mtim.tv_sec <= start.tv_sec) return;
     const timespec times[] = {start, start};
     ::utimensat(AT_FDCWD, index.c_str(), times, 0);
 }
 
-void write_when_different(const fs::path& file, std::string_view content) {
+void write_if_different(const fs::path& file, std::string_view content) {
     try {
         if (base::read_file(file, 1 << 16) == content) return;
     } catch (const std::exception&) {  // doesn't exist yet
@@ -65,7 +65,7 @@ fs::path restore_point_store_path(const fs::path& profile, const fs::path& folde
 }
 
 platform::Environment git_environment() {
-    auto environment = platform::own_environment();
+    auto environment = platform::app_environment();
     std::erase_if(environment, [](const auto& entry) { return entry.first.starts_with("GIT_"); });
     environment["GIT_TERMINAL_PROMPT"] = "0";
     return environment;
@@ -98,7 +98,7 @@ platform::Program git_program(const fs::path& store, const Tree& tree, const Arg
     auto environment = git_environment();
     if (!tree.index.empty()) environment["GIT_INDEX_FILE"] = tree.index.string();
     environment["GIT_CONFIG_NOSYSTEM"] = "1";
-    environment["GIT_CONFIG_GLOBAL"] = nothing;
+    environment["GIT_CONFIG_GLOBAL"] = null_device;
     environment["GIT_ATTR_NOSYSTEM"] = "1";
     environment["LC_ALL"] = "C";
     // Otherwise git returns its memory after each file and allocates it again, which takes four times as long
@@ -119,50 +119,50 @@ void fail_with(const platform::Outcome& outcome) {
 Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token stop)
     // The folder itself may be missing, if it has to be restored.
     : folder_(fs::weakly_canonical(folder)),
-      place_(restore_point_store_path(profile, folder_)),
+      path_(restore_point_store_path(profile, folder_)),
       stop_(std::move(stop)) {
-    base::or_say("Cannot create restore point storage", [&] {
-        base::make_private_folder(place_);
-        lock_ = platform::FileLock::take(place_ / "tavrel.lock", stop_);
+    base::or_fail("Cannot create restore point storage", [&] {
+        base::make_private_folder(path_);
+        lock_ = platform::FileLock::acquire(path_ / "tavrel.lock", stop_);
     });
     if (!lock_) throw Failure{stopped};
-    remove_leftovers(place_);
-    base::or_say("Cannot create restore point storage", [&] { recover_after_start(place_); });
+    remove_leftovers(path_);
+    base::or_fail("Cannot create restore point storage", [&] { recover_after_start(path_); });
 }
 
 bool Store::exists() const {
     // `objects/info` is the last folder that git creates. If it is missing, the initialization was
     // interrupted and is repeated.
     std::error_code error;
-    return fs::exists(place_ / "HEAD", error) && fs::exists(place_ / "objects/info", error);
+    return fs::exists(path_ / "HEAD", error) && fs::exists(path_ / "objects/info", error);
 }
 
 void Store::prepare() {
     if (!exists()) git(own_tree(), {"init", "-q"});
-    base::or_say("Cannot prepare private restore-point exclusions",
-                 [&] { base::make_private_folder(place_ / "info"); });
-    base::or_say("Cannot save private restore-point exclusions", [&] {
-        write_when_different(place_ / "info/exclude", excluded_names);
-        write_when_different(place_ / "info/attributes", exact_bytes);
-        write_when_different(place_ / "config", settings);
+    base::or_fail("Cannot prepare private restore-point exclusions",
+                  [&] { base::make_private_folder(path_ / "info"); });
+    base::or_fail("Cannot save private restore-point exclusions", [&] {
+        write_if_different(path_ / "info/exclude", excluded_names);
+        write_if_different(path_ / "info/attributes", exact_bytes);
+        write_if_different(path_ / "config", settings);
     });
 }
 
 void Store::sync() const {
-    base::sync_disk_of(place_);
+    base::sync_disk_of(path_);
 }
 
 fs::path Store::index_of(const Tree& tree) const {
-    return tree.index.empty() ? place_ / "index" : tree.index;
+    return tree.index.empty() ? path_ / "index" : tree.index;
 }
 
 platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, std::string_view input,
-                                 std::size_t most_output) const {
-    auto program = git_program(place_, tree, arguments);
+                                 std::size_t max_output) const {
+    auto program = git_program(path_, tree, arguments);
     program.descriptors = {{3, lock_->descriptor()}};
     platform::Limits limits;
-    limits.time = std::chrono::hours{24 * 365};
-    limits.output = most_output;
+    limits.timeout = std::chrono::hours{24 * 365};
+    limits.output = max_output;
     limits.stop = stop_;
     if (!platform::find_program("git")) {
         throw Failure{"Git for Windows is required for work-mode restore points"};
@@ -174,16 +174,16 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     timespec start{};
     ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
     auto outcome = platform::run_program(program, input, limits);
-    make_no_younger(index, start);
+    limit_index_time(index, start);
     // On a full disk, a partial pack would prevent everyone from saving anything.
-    if (outcome.status != 0 || outcome.ending != platform::Outcome::ended) remove_leftovers(place_);
-    if (outcome.ending == platform::Outcome::stopped) throw Failure{stopped};
+    if (outcome.status != 0 || outcome.end_reason != platform::Outcome::exited) remove_leftovers(path_);
+    if (outcome.end_reason == platform::Outcome::stopped) throw Failure{stopped};
     return outcome;
 }
 
 std::string Store::git(const Tree& tree, const Arguments& arguments, std::string_view input) const {
     auto outcome = try_git(tree, arguments, input);
-    if (outcome.ending != platform::Outcome::ended || outcome.status != 0) fail_with(outcome);
+    if (outcome.end_reason != platform::Outcome::exited || outcome.status != 0) fail_with(outcome);
     return std::move(outcome.output);
 }
 

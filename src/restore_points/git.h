@@ -12,7 +12,7 @@
 
 namespace restore_points {
 
-inline constexpr std::size_t most_diff_bytes = 204'800;
+inline constexpr std::size_t max_diff_bytes = 204'800;
 inline constexpr std::string_view truncation_marker = "\n… diff truncated …\n";
 
 // Returns the git store with the restore points of a folder. Folders whose names differ only in letter case
@@ -36,7 +36,7 @@ class Store {
     Store(const std::filesystem::path& profile, const std::filesystem::path& folder,
           std::stop_token stop = {});
 
-    const std::filesystem::path& place() const { return place_; }
+    const std::filesystem::path& path() const { return path_; }
     const std::filesystem::path& folder() const { return folder_; }
     Tree own_tree() const { return {folder_, {}}; }
     std::filesystem::path index_of(const Tree& tree) const;
@@ -47,7 +47,7 @@ class Store {
     // Returns git's output. Fails with the first line of its error output.
     std::string git(const Tree& tree, const Arguments& arguments, std::string_view input = {}) const;
     platform::Outcome try_git(const Tree& tree, const Arguments& arguments, std::string_view input = {},
-                              std::size_t most_output = std::string::npos) const;
+                              std::size_t max_output = std::string::npos) const;
 
     // Waits until the store is on the disk. Creating a restore point doesn't wait for that; maintenance syncs
     // it soon afterwards. But before the app replaces files, their old content must be on the disk.
@@ -55,7 +55,7 @@ class Store {
 
   private:
     std::filesystem::path folder_;
-    std::filesystem::path place_;
+    std::filesystem::path path_;
     std::optional<platform::FileLock> lock_;
     std::stop_token stop_;
 };

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "restore_points/placement.h"
+#include "restore_points/file_replacement.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/staging.h"
 
@@ -17,21 +17,23 @@ inline constexpr const char* before_applying = "Before applying a Tavrel work co
 void verify(const Store& store, const std::string& id);
 
 // Creates a restore point from the staged content of the folder and returns its id.
-std::string record(const Store& store, const Coverage& coverage, const std::string& message);
+std::string save_restore_point(const Store& store, const Coverage& coverage, const std::string& message);
 
 // Returns the files to write and to remove, so that the folder matches the restore point again.
-Placement plan_return(const Store& store, const std::string& id, const std::vector<Difference>& differences);
+FileReplacement plan_restore(const Store& store, const std::string& id,
+                             const std::vector<Difference>& differences);
 
-// Call before the placement changes anything. Creates a restore point of the staged folder, prepares the new
-// files and passes the id to `keep`. Returns the id, or nullopt if one of the files was changed meanwhile:
-// that change would be lost, so the folder has to be staged and compared again. The last try ignores such
-// changes, since a log file may change all the time.
-std::optional<std::string> secure(const Store& store, Placement& placement, const Coverage& coverage,
-                                  const std::string& message, const KeepSafetyPoint& keep, bool is_last_try);
+// Call before the replacement changes anything. Creates a restore point of the staged folder, prepares the
+// new files and passes the id to `save`. Returns the id, or nullopt if one of the files was changed
+// meanwhile: that change would be lost, so the folder has to be staged and compared again. The last try
+// ignores such changes, since a log file may change all the time.
+std::optional<std::string> create_safety_point(const Store& store, FileReplacement& replacement,
+                                               const Coverage& coverage, const std::string& message,
+                                               const SaveSafetyPoint& save, bool is_last_try);
 
-inline constexpr int most_tries = 3;
+inline constexpr int max_tries = 3;
 
-Changes describe(const Store& store, const Tree& tree, const std::string& id,
-                 const std::vector<Difference>& differences, bool is_complete);
+Changes describe_changes(const Store& store, const Tree& tree, const std::string& id,
+                         const std::vector<Difference>& differences, bool is_complete);
 
 }  // namespace restore_points

@@ -6,8 +6,8 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "restore_points/file_replacement.h"
 #include "restore_points/git.h"
-#include "restore_points/placement.h"
 
 namespace restore_points {
 
@@ -32,29 +32,29 @@ std::string checksum_at(const fs::path& file, std::size_t from_end) {
 }
 
 // Whether the pack is complete. A pack ends with its checksum, which its index repeats before its own.
-bool is_whole(const fs::path& pack, const fs::path& index) {
+bool is_intact(const fs::path& pack, const fs::path& index) {
     const std::string checksum = checksum_at(pack, checksum_bytes);
     return !checksum.empty() && checksum == checksum_at(index, 2 * checksum_bytes);
 }
 
-bool take_out_torn_packs(const fs::path& store) {
+bool remove_damaged_packs(const fs::path& store) {
     bool found = false;
     std::error_code ignored;
     for (const fs::path& pack : base::entries_of(store / "objects/pack")) {
         const fs::path index = fs::path{pack}.replace_extension("idx");
-        if (pack.extension() != ".pack" || is_whole(pack, index)) continue;
+        if (pack.extension() != ".pack" || is_intact(pack, index)) continue;
         found = true;
         // Rebuilds the index, in case only that is damaged.
         fs::remove(index, ignored);
         const auto program = git_program(store, {store, {}}, {"index-pack", pack.string()});
-        if (platform::run_program(program, {}, {.time = std::chrono::hours{1}}).status == 0) continue;
+        if (platform::run_program(program, {}, {.timeout = std::chrono::hours{1}}).status == 0) continue;
         fs::remove(index, ignored);
         fs::remove(pack, ignored);
     }
     return found;
 }
 
-bool take_out_torn_objects(const fs::path& store) {
+bool remove_damaged_objects(const fs::path& store) {
     bool found = false;
     for (const fs::path& folder : base::entries_of(store / "objects")) {
         if (folder.filename().native().size() != 2) continue;
@@ -66,7 +66,7 @@ bool take_out_torn_objects(const fs::path& store) {
     return found;
 }
 
-bool has_torn_history(const fs::path& store) {
+bool is_history_damaged(const fs::path& store) {
     const std::string head = content_of(store / "HEAD");
     if (!head.starts_with("ref: ")) return true;
     const fs::path branch = store / base::trim(std::string_view{head}.substr(5));
@@ -86,7 +86,7 @@ void remove_leftovers(const fs::path& store) {
         if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
     }
     // Partial packs can be as big as the project. Maintenance writes packs too, under its own lock.
-    const auto maintenance = platform::FileLock::try_take(store / "maintenance.lock");
+    const auto maintenance = platform::FileLock::try_acquire(store / "maintenance.lock");
     if (!maintenance) return;
     for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
         if (entry.path().filename().string().starts_with("tmp_")) fs::remove(entry.path(), ignored);
@@ -96,10 +96,10 @@ void remove_leftovers(const fs::path& store) {
 void recover_after_crash(const fs::path& profile) {
     for (const fs::path& store : base::entries_of(profile / "checkpoints")) {
         try {
-            const auto lock = platform::FileLock::try_take(store / "tavrel.lock");
+            const auto lock = platform::FileLock::try_acquire(store / "tavrel.lock");
             if (!lock) continue;  // in use; its user does the same
             remove_leftovers(store);
-            remove_left_aside_of(store);
+            remove_temporary_files_of_store(store);
         } catch (const Failure&) {
             // Not a store, or one that isn't writable.
         }
@@ -108,18 +108,18 @@ void recover_after_crash(const fs::path& profile) {
 
 void recover_after_start(const fs::path& store) {
     const std::string start = content_of("/proc/sys/kernel/random/boot_id") + std::to_string(::getpid());
-    const fs::path mark = store / "system-start";
-    const std::string last = content_of(mark);
+    const fs::path marker = store / "system-start";
+    const std::string last = content_of(marker);
     if (last == start) return;
     // Without the mark, the last recovery was interrupted. It may have removed damaged objects that the index
     // and the history still name.
     const bool was_interrupted = last.empty();
     std::error_code error;
-    fs::remove(mark, error);
+    fs::remove(marker, error);
     if (fs::exists(store / "HEAD", error)) {
-        const bool lost_packs = take_out_torn_packs(store);
-        const bool lost_objects = take_out_torn_objects(store);
-        if (was_interrupted || lost_packs || lost_objects || has_torn_history(store)) {
+        const bool lost_packs = remove_damaged_packs(store);
+        const bool lost_objects = remove_damaged_objects(store);
+        if (was_interrupted || lost_packs || lost_objects || is_history_damaged(store)) {
             // Restore points are found by their ids, so the history that links them can be dropped.
             fs::remove_all(store / "refs/heads", error);
             fs::create_directory(store / "refs/heads", error);
@@ -127,7 +127,7 @@ void recover_after_start(const fs::path& store) {
             fs::remove(store / "index", error);
         }
     }
-    base::write_file(mark, start);
+    base::write_file(marker, start);
 }
 
 }  // namespace restore_points

@@ -35,18 +35,18 @@ Json summarize_restore_point_coverage(const std::filesystem::path& profile,
 Changes list_restore_point_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
                                    const std::string& id, std::stop_token stop = {});
 
-struct Restored {
+struct RestoreResult {
     std::size_t files = 0;
     std::string safety_point;  // restore point of the folder just before
     std::vector<std::string> paths = {};
 };
 
-using KeepSafetyPoint = std::function<void(const std::string& id)>;
+using SaveSafetyPoint = std::function<void(const std::string& id)>;
 
 // Restores the folder to the restore point. First creates a restore point of its current state and passes
-// that id to `keep`, which can throw to prevent any change.
-Restored restore_folder_to_restore_point(const std::filesystem::path& profile,
-                                         const std::filesystem::path& folder, const std::string& id,
-                                         const KeepSafetyPoint& keep = {});
+// that id to `save`, which can throw to prevent any change.
+RestoreResult restore_folder_to_restore_point(const std::filesystem::path& profile,
+                                              const std::filesystem::path& folder, const std::string& id,
+                                              const SaveSafetyPoint& save = {});
 
 }  // namespace restore_points

@@ -21,16 +21,16 @@ namespace {
 
 using Paths = std::vector<std::string>;
 
-constexpr std::uint64_t most_file_bytes = 8 << 20;
-constexpr std::uint64_t most_total_bytes = 64 << 20;
-constexpr std::uint64_t most_files = 5'000;
+constexpr std::uint64_t max_file_bytes = 8 << 20;
+constexpr std::uint64_t max_total_bytes = 64 << 20;
+constexpr std::uint64_t max_files = 5'000;
 
 // Files may change while they are read, so staging repeats until it finds nothing new, but only this often.
-constexpr int most_looks = 8;
-constexpr int most_attempts = 3;
+constexpr int max_status_checks = 8;
+constexpr int max_attempts = 3;
 
-constexpr std::size_t most_loose_files = 50;
-constexpr std::uint64_t most_loose_bytes = 32 << 20;
+constexpr std::size_t max_loose_files = 50;
+constexpr std::uint64_t max_loose_bytes = 32 << 20;
 
 Paths split_paths(std::string_view output) {
     Paths paths;
@@ -55,8 +55,8 @@ bool is_disk_full(std::string_view errors) {
 }
 
 // Differences between the files and the index.
-struct Look {
-    Paths gone;
+struct GitStatus {
+    Paths deleted;
     Paths changed;
     Paths untracked;
     Paths repositories;  // nested ones, which git skips until the index has a file of theirs
@@ -68,46 +68,46 @@ class Staging {
     Staging(const Store& store, const Tree& tree) : store_(store), tree_(tree) {}
 
     Coverage run() {
-        const Look last = take_in_changes();
+        const GitStatus last = stage_changes();
         auto surveying = std::async(std::launch::async, survey_folder, tree_.files, last.ignored);
         const Paths tracked =
             split_paths(store_.git(tree_, {"ls-files", "--cached", "--ignored", "--exclude-standard", "-z"}));
         auto survey = surveying.get();
         for (auto& path : survey.unreadable)
-            leave_out(path, "unreadable");
-        take_in_ignored_work(survey.ignored_work, tracked);
+            omit(path, "unreadable");
+        stage_ignored_work(survey.ignored_work, tracked);
         coverage_.excluded = std::move(survey.excluded);
         coverage_.empty_folders = std::move(survey.empty_folders);
-        coverage_.owners_alone = std::move(survey.owners_alone);
+        coverage_.owner_only = std::move(survey.owner_only);
         return std::move(coverage_);
     }
 
     // Brings the index entries of these paths up to date, also for new and deleted files. Unreadable files
     // are left out.
-    void take_in(Paths paths) {
-        drop_unreadable(paths, [this](const auto& path) { return can_open(path); });
+    void update_index(Paths paths) {
+        omit_unreadable(paths, [this](const auto& path) { return can_open(path); });
         for (int attempt = 1; !paths.empty(); ++attempt) {
             Arguments arguments{"update-index", "--add", "--remove", "--replace", "-z", "--stdin"};
             // Writes many files directly into one pack. That is faster than an object file for each and needs
             // no packing later. If the disk is full, the partial pack is removed immediately.
-            if (attempt == 1 && is_much(paths)) {
+            if (attempt == 1 && is_bulk(paths)) {
                 arguments.insert(arguments.begin(),
                                  {"-c", "core.bigFileThreshold=1", "-c", "core.fsync=none"});
             }
             const auto outcome = store_.try_git(tree_, arguments, join_paths(paths));
-            if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
+            if (outcome.end_reason == platform::Outcome::exited && outcome.status == 0) return;
             if (is_disk_full(outcome.errors)) fail_with(outcome);
             // Either a file became unreadable while git was reading it, or git itself has a problem.
             const auto before = paths.size();
-            drop_unreadable(paths, [this](const auto& path) { return can_read(path); });
-            if (paths.size() == before && attempt >= most_attempts) fail_with(outcome);
+            omit_unreadable(paths, [this](const auto& path) { return can_read(path); });
+            if (paths.size() == before && attempt >= max_attempts) fail_with(outcome);
         }
     }
 
     Coverage take_coverage() { return std::move(coverage_); }
 
   private:
-    Look look() {
+    GitStatus read_status() {
         const Arguments status{"status",
                                "--porcelain",
                                "-z",
@@ -122,33 +122,34 @@ class Staging {
             fs::remove(store_.index_of(tree_), ignored);
             outcome.output = store_.git(tree_, status);
         }
-        Look look;
+        GitStatus found;
         for (const auto entry : base::split(outcome.output, '\0')) {
             if (entry.size() < 4) continue;
             const auto kind = entry.substr(0, 2);
             std::string path{entry.substr(3)};
             if (kind == "!!") {
-                look.ignored.push_back(std::move(path));
+                found.ignored.push_back(std::move(path));
             } else if (kind == "??") {
-                (path.ends_with('/') ? look.repositories : look.untracked).push_back(std::move(path));
+                (path.ends_with('/') ? found.repositories : found.untracked).push_back(std::move(path));
             } else if (kind[1] != ' ') {
-                (kind[1] == 'D' || is_special(path) ? look.gone : look.changed).push_back(std::move(path));
+                (kind[1] == 'D' || is_special(path) ? found.deleted : found.changed)
+                    .push_back(std::move(path));
             }
         }
-        return look;
+        return found;
     }
 
-    Look take_in_changes() {
+    GitStatus stage_changes() {
         std::unordered_set<std::string> tried;
-        for (int looks = 1;; ++looks) {
-            Look seen = look();
+        for (int status_checks = 1;; ++status_checks) {
+            GitStatus seen = read_status();
             Paths fresh;
             const auto add = [&](const Paths& paths) {
                 for (const auto& path : paths) {
                     if (tried.insert(path).second) fresh.push_back(path);
                 }
             };
-            forget(seen.gone);
+            remove_from_index(seen.deleted);
             add(seen.changed);
             add(seen.untracked);
             for (const auto& repository : seen.repositories) {
@@ -156,24 +157,24 @@ class Staging {
             }
             // If a folder has replaced a file, git lists its content only once the index no longer has the
             // file.
-            const bool hid_more = std::ranges::any_of(seen.gone, [&](const auto& path) {
+            const bool hid_more = std::ranges::any_of(seen.deleted, [&](const auto& path) {
                 std::error_code error;
                 return fs::symlink_status(tree_.files / path, error).type() == fs::file_type::directory;
             });
-            if ((fresh.empty() && !hid_more) || looks == most_looks) {
+            if ((fresh.empty() && !hid_more) || status_checks == max_status_checks) {
                 for (const auto& path : seen.untracked)
-                    leave_out(path, "unreadable");
+                    omit(path, "unreadable");
                 // The index contains nothing from these repositories, so git hasn't listed their ignored
                 // files.
                 for (const auto& repository : seen.repositories) {
                     auto content = files_of_repository(repository);
                     for (const auto& path : content.files)
-                        leave_out(path, "unreadable");
+                        omit(path, "unreadable");
                     std::ranges::move(content.ignored, std::back_inserter(seen.ignored));
                 }
                 return seen;
             }
-            take_in(std::move(fresh));
+            update_index(std::move(fresh));
         }
     }
 
@@ -226,7 +227,7 @@ class Staging {
 
     // Adds ignored files that are someone's work, within the limits. `in_index` lists ignored files that the
     // index already has.
-    void take_in_ignored_work(std::vector<WorkFile>& work, const Paths& in_index) {
+    void stage_ignored_work(std::vector<WorkFile>& work, const Paths& in_index) {
         std::unordered_set<std::string> tracked;
         for (const auto& path : in_index) {
             struct stat status {};
@@ -237,57 +238,57 @@ class Staging {
         }
         std::ranges::sort(work, {}, &WorkFile::path);
 
-        Paths taken;
+        Paths added;
         Paths dropped;
         for (const auto& [path, size] : work) {
             const bool is_tracked = tracked.contains(path);
             if (const char* reason = reason_to_omit(size)) {
-                leave_out(path, reason);
+                omit(path, reason);
                 if (is_tracked) dropped.push_back(path);
                 continue;
             }
             ++coverage_.included;
             coverage_.bytes += size;
-            if (!is_tracked) taken.push_back(path);
+            if (!is_tracked) added.push_back(path);
         }
-        forget(dropped);
-        if (!taken.empty()) take_in(std::move(taken));
+        remove_from_index(dropped);
+        if (!added.empty()) update_index(std::move(added));
     }
 
     const char* reason_to_omit(std::uint64_t size) const {
-        if (size > most_file_bytes) return "file-limit";
-        if (coverage_.included == most_files) return "file-count";
-        return coverage_.bytes + size > most_total_bytes ? "total-limit" : nullptr;
+        if (size > max_file_bytes) return "file-limit";
+        if (coverage_.included == max_files) return "file-count";
+        return coverage_.bytes + size > max_total_bytes ? "total-limit" : nullptr;
     }
 
-    void forget(const Paths& paths) {
+    void remove_from_index(const Paths& paths) {
         if (paths.empty()) return;
         store_.git(tree_, {"update-index", "--force-remove", "-z", "--stdin"}, join_paths(paths));
     }
 
-    void leave_out(const std::string& path, const char* reason) {
-        if (left_out_.insert(path).second) coverage_.omitted.push_back({path, reason});
+    void omit(const std::string& path, const char* reason) {
+        if (omitted_.insert(path).second) coverage_.omitted.push_back({path, reason});
     }
 
     template <class Test>
-    void drop_unreadable(Paths& paths, Test&& is_readable) {
+    void omit_unreadable(Paths& paths, Test&& is_readable) {
         const auto [first, last] = std::ranges::stable_partition(paths, is_readable);
         const Paths unreadable(std::make_move_iterator(first), std::make_move_iterator(last));
         paths.erase(first, last);
         for (const auto& path : unreadable)
-            leave_out(path, "unreadable");
-        forget(unreadable);
+            omit(path, "unreadable");
+        remove_from_index(unreadable);
     }
 
-    bool is_much(const Paths& paths) const {
-        if (paths.size() > most_loose_files) return true;
+    bool is_bulk(const Paths& paths) const {
+        if (paths.size() > max_loose_files) return true;
         std::uint64_t bytes = 0;
         for (const auto& path : paths) {
             struct stat status {};
             if (::lstat((tree_.files / path).c_str(), &status) == 0)
                 bytes += static_cast<std::uint64_t>(status.st_size);
         }
-        return bytes > most_loose_bytes;
+        return bytes > max_loose_bytes;
     }
 
     // Whether the path is a pipe, a socket or the like. These have no content, and git fails if one has
@@ -320,7 +321,7 @@ class Staging {
     const Store& store_;
     const Tree& tree_;
     Coverage coverage_;
-    std::unordered_set<std::string> left_out_;
+    std::unordered_set<std::string> omitted_;
 };
 
 // Parses entries such as ":100644 100644 <object before> <object now> M", each followed by the path.
@@ -337,13 +338,13 @@ std::vector<Difference> read_differences(std::string_view output) {
 }
 
 // Whether the file exists, not counting paths through symlinks, which git doesn't see either.
-bool is_there(const fs::path& folder, const fs::path& path) {
-    fs::path place = folder;
+bool exists_in_folder(const fs::path& folder, const fs::path& path) {
+    fs::path path_so_far = folder;
     auto type = fs::file_type::directory;
     for (const auto& name : path) {
         if (type != fs::file_type::directory) return false;
         std::error_code error;
-        type = fs::symlink_status(place /= name, error).type();
+        type = fs::symlink_status(path_so_far /= name, error).type();
     }
     return type == fs::file_type::regular || type == fs::file_type::symlink;
 }
@@ -355,23 +356,23 @@ Coverage stage(const Store& store, const Tree& tree) {
 }
 
 std::vector<Difference> compare(const Store& store, const Tree& tree, const std::string& id,
-                                Coverage& coverage, Paths also) {
+                                Coverage& coverage, Paths extra_paths) {
     const auto list = [&] {
         return read_differences(
             store.git(tree, {"diff-index", "--cached", "--raw", "-z", "--no-renames", "--abbrev=40", id}));
     };
     auto differences = list();
-    Paths unstaged = std::move(also);
-    std::erase_if(unstaged, [&](const auto& path) { return !is_there(tree.files, path); });
+    Paths unstaged = std::move(extra_paths);
+    std::erase_if(unstaged, [&](const auto& path) { return !exists_in_folder(tree.files, path); });
     for (const auto& [status, path, mode, object, before] : differences) {
-        if (status == 'D' && is_there(tree.files, path)) unstaged.push_back(path);
+        if (status == 'D' && exists_in_folder(tree.files, path)) unstaged.push_back(path);
     }
     if (unstaged.empty()) return differences;
 
     Staging staging{store, tree};
-    staging.take_in(unstaged);
-    const std::unordered_set<std::string> taken(unstaged.begin(), unstaged.end());
-    std::erase_if(coverage.omitted, [&](const auto& omission) { return taken.contains(omission.path); });
+    staging.update_index(unstaged);
+    const std::unordered_set<std::string> staged(unstaged.begin(), unstaged.end());
+    std::erase_if(coverage.omitted, [&](const auto& omission) { return staged.contains(omission.path); });
     std::ranges::move(staging.take_coverage().omitted, std::back_inserter(coverage.omitted));
     return list();
 }
@@ -383,15 +384,15 @@ std::vector<std::string> omitted_paths(const Coverage& coverage) {
     return paths;
 }
 
-std::vector<std::string> left_out_paths(const Coverage& coverage) {
+std::vector<std::string> uncovered_paths(const Coverage& coverage) {
     auto paths = omitted_paths(coverage);
     paths.insert(paths.end(), coverage.excluded.begin(), coverage.excluded.end());
     return paths;
 }
 
-std::vector<Difference> without(std::vector<Difference> differences,
-                                const std::vector<std::string>& left_out) {
-    const std::unordered_set<std::string_view> names(left_out.begin(), left_out.end());
+std::vector<Difference> remove_differences(std::vector<Difference> differences,
+                                           const std::vector<std::string>& excluded_paths) {
+    const std::unordered_set<std::string_view> names(excluded_paths.begin(), excluded_paths.end());
     std::erase_if(differences, [&](const Difference& difference) {
         std::string_view path = difference.path;
         for (;;) {

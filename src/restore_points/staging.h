@@ -24,15 +24,15 @@ struct Difference {
 
 // Returns the differences between a staged tree and a restore point. Files that the restore point contains
 // are staged and compared even if they have become ignored, or too big for an ignored file, so that nothing
-// is ever overwritten that the store doesn't contain. The same goes for the files in `also`, whatever the
-// rules say about them.
+// is ever overwritten that the store doesn't contain. The same goes for the files in `extra_paths`, whatever
+// the rules say about them.
 std::vector<Difference> compare(const Store& store, const Tree& tree, const std::string& id,
-                                Coverage& coverage, std::vector<std::string> also = {});
+                                Coverage& coverage, std::vector<std::string> extra_paths = {});
 
 // Removes the differences in these files and folders, about which a restore point says nothing.
-std::vector<Difference> without(std::vector<Difference> differences,
-                                const std::vector<std::string>& left_out);
+std::vector<Difference> remove_differences(std::vector<Difference> differences,
+                                           const std::vector<std::string>& excluded_paths);
 std::vector<std::string> omitted_paths(const Coverage& coverage);
-std::vector<std::string> left_out_paths(const Coverage& coverage);  // also what the rules exclude
+std::vector<std::string> uncovered_paths(const Coverage& coverage);  // also what the rules exclude
 
 }  // namespace restore_points

@@ -36,7 +36,7 @@ class Surveyor {
           ignored_(ignored.begin(), ignored.end()) {
         visit("", false);
         for (const auto& path : ignored)
-            judge_ignored(path);
+            classify_ignored(path);
     }
 
     Survey take() { return std::move(survey_); }
@@ -71,7 +71,7 @@ class Surveyor {
         const auto unreadable = survey_.unreadable.size();
         const auto entries = list(path);
         const bool is_empty =
-            std::ranges::none_of(entries, [&](const Entry& entry) { return is_kept(path, entry); });
+            std::ranges::none_of(entries, [&](const Entry& entry) { return is_included(path, entry); });
         if (is_empty && !path.empty() && unreadable == survey_.unreadable.size()) {
             survey_.empty_folders.push_back(without_slash(path));
         }
@@ -83,20 +83,20 @@ class Surveyor {
             }
             const bool is_folder = kind == Kind::folder;
             if (ignored_.contains(path + name + (is_folder ? "/" : ""))) continue;
-            if (is_private && !in_private_folder) survey_.owners_alone.push_back(path + name);
+            if (is_private && !in_private_folder) survey_.owner_only.push_back(path + name);
             if (is_folder) visit(path + name + '/', is_private || in_private_folder);
         }
     }
 
-    bool is_kept(const std::string& path, const Entry& entry) const {
+    bool is_included(const std::string& path, const Entry& entry) const {
         if (entry.name == ".git" || entry.kind == Kind::special) return false;
         return !ignored_.contains(path + entry.name + (entry.kind == Kind::folder ? "/" : ""));
     }
 
-    void judge_ignored(const std::string& path) {
+    void classify_ignored(const std::string& path) {
         if (path.ends_with('/')) {
             visit_ignored(path);
-        } else if (!is_work_path(path) || !note_work(path)) {
+        } else if (!is_work_path(path) || !add_work_file(path)) {
             survey_.excluded.push_back(path);
         }
     }
@@ -110,7 +110,7 @@ class Surveyor {
             for (const auto& [name, kind, is_private] : list(path)) {
                 if (kind == Kind::folder) {
                     visit_ignored(path + name + '/');
-                } else if (kind != Kind::file || !is_work_file(name) || !note_work(path + name)) {
+                } else if (kind != Kind::file || !is_work_file(name) || !add_work_file(path + name)) {
                     survey_.excluded.push_back(path + name);
                 }
             }
@@ -120,7 +120,7 @@ class Surveyor {
         survey_.excluded.push_back(without_slash(path));
     }
 
-    bool note_work(const std::string& path) {
+    bool add_work_file(const std::string& path) {
         struct stat status {};
         if (::fstatat(root_.get(), path.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
         if (!S_ISREG(status.st_mode)) return false;
@@ -142,7 +142,7 @@ class Surveyor {
 bool is_work_path(std::string_view path) {
     const auto names = base::split(path, '/');
     for (std::size_t i = 0; i + 1 < names.size(); ++i) {
-        if (!may_hold_work(names[i])) return false;
+        if (!may_contain_work(names[i])) return false;
     }
     return is_work_file(names.back());
 }

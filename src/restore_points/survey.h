@@ -19,7 +19,7 @@ struct Survey {
     std::vector<std::string> excluded;   // everything else that git leaves out, whole folders as one entry
     std::vector<std::string> empty_folders;  // folders without included files
     std::vector<std::string> unreadable;     // folders
-    std::vector<std::string> owners_alone;   // for their owner only, without the content of such folders
+    std::vector<std::string> owner_only;     // for their owner only, without the content of such folders
 };
 
 // `ignored` lists the files that the folder's rules ignore, and whole folders with a slash at the end.

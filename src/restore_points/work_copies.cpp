@@ -25,9 +25,10 @@ constexpr std::array<std::string_view, 11> never_applied{
     ".git",    ".idea",   ".codex",    ".claude",     ".vscode",       ".cursor",
     ".agents", ".gemini", ".mcp.json", ".gitmodules", ".gitattributes"};
 
-constexpr std::size_t most_named_conflicts = 8;
+constexpr std::size_t max_named_conflicts = 8;
 
-constexpr const char* list_of_copies = "work-copies";  // path of each copy on a line, including deleted ones
+// Contains the path of each copy on a line, including deleted ones.
+constexpr const char* copies_file_name = "work-copies";
 
 using Paths = std::vector<std::string>;
 
@@ -56,54 +57,54 @@ bool is_link_to_outside(const fs::path& copy, const Difference& change) {
     return error || std::mismatch(inside.begin(), inside.end(), end.begin(), end.end()).first != inside.end();
 }
 
-bool is_passed_over(std::string_view name) {
-    return name.starts_with('.') || is_produced_folder(name);
+bool is_skipped(std::string_view name) {
+    return name.starts_with('.') || is_generated_folder(name);
 }
 
 // Returns files that the run has created although restore points exclude them, such as a database or a file
 // in an ignored folder. The user may have asked for them, and a copy begins without any such files. Leaves
 // out those whose name already exists in the folder.
-Paths made_beside(const fs::path& folder, const fs::path& copy, const Coverage& coverage) {
+Paths find_new_excluded_files(const fs::path& folder, const fs::path& copy, const Coverage& coverage) {
     Paths files;
     std::error_code error;
-    const auto take = [&](const fs::path& path) {
-        const auto here = path.lexically_relative(copy);
+    const auto add_if_new = [&](const fs::path& path) {
+        const auto relative_path = path.lexically_relative(copy);
         if (fs::symlink_status(path, error).type() == fs::file_type::regular &&
-            fs::symlink_status(folder / here, error).type() == fs::file_type::not_found)
-            files.push_back(here.string());
+            fs::symlink_status(folder / relative_path, error).type() == fs::file_type::not_found)
+            files.push_back(relative_path.string());
     };
-    for (const auto& path : left_out_paths(coverage)) {
-        if (std::ranges::any_of(base::split(path, '/'), is_passed_over)) continue;
-        take(copy / path);
+    for (const auto& path : uncovered_paths(coverage)) {
+        if (std::ranges::any_of(base::split(path, '/'), is_skipped)) continue;
+        add_if_new(copy / path);
         if (fs::symlink_status(copy / path, error).type() != fs::file_type::directory) continue;
         fs::recursive_directory_iterator next{copy / path, error};
         for (; !error && next != fs::recursive_directory_iterator{}; next.increment(error)) {
-            if (is_passed_over(next->path().filename().native()))
+            if (is_skipped(next->path().filename().native()))
                 next.disable_recursion_pending();
             else
-                take(next->path());
+                add_if_new(next->path());
         }
     }
     return files;
 }
 
-struct Staged {
+struct StagedCopy {
     Coverage coverage;
     std::vector<Difference> changes;
     bool is_complete;
 };
 
-Staged stage_copy(const Store& store, const Tree& tree, const std::string& id) {
+StagedCopy stage_copy(const Store& store, const Tree& tree, const std::string& id) {
     // A missing copy must never look like one whose files were all deleted.
     std::error_code error;
     if (!fs::is_directory(tree.files, error))
         throw Failure{"The run's work copy is missing; nothing was changed"};
     verify(store, id);
-    Staged staged;
+    StagedCopy staged;
     staged.coverage = stage(store, tree);
-    const auto all =
-        compare(store, tree, id, staged.coverage, made_beside(store.folder(), tree.files, staged.coverage));
-    staged.changes = without(all, omitted_paths(staged.coverage));
+    const auto all = compare(store, tree, id, staged.coverage,
+                             find_new_excluded_files(store.folder(), tree.files, staged.coverage));
+    staged.changes = remove_differences(all, omitted_paths(staged.coverage));
     staged.is_complete = staged.changes.size() == all.size();
     return staged;
 }
@@ -115,11 +116,11 @@ class ChangedPaths {
     void add(const std::string& path) {
         changed_.insert(path);
         for (auto slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
-            above_.insert(path.substr(0, slash));
+            parents_.insert(path.substr(0, slash));
         }
     }
-    bool meets(const std::string& path) const {
-        if (changed_.contains(path) || above_.contains(path)) return true;
+    bool conflicts_with(const std::string& path) const {
+        if (changed_.contains(path) || parents_.contains(path)) return true;
         for (auto slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
             if (changed_.contains(path.substr(0, slash))) return true;
         }
@@ -128,7 +129,7 @@ class ChangedPaths {
 
   private:
     std::unordered_set<std::string> changed_;
-    std::unordered_set<std::string> above_;
+    std::unordered_set<std::string> parents_;
 };
 
 // Removes changes that both sides have made: they are no conflict, and nothing is left to do.
@@ -148,8 +149,7 @@ void drop_same_changes(std::vector<Difference>& ours, std::vector<Difference>& t
 
 void refuse_conflicts(const Paths& conflicts) {
     if (conflicts.empty()) return;
-    const Paths named(conflicts.begin(),
-                      conflicts.begin() + std::min(conflicts.size(), most_named_conflicts));
+    const Paths named(conflicts.begin(), conflicts.begin() + std::min(conflicts.size(), max_named_conflicts));
     throw Failure{"These files changed in the folder too since the run started: " + base::join(named, ", ") +
                   ". Review them, then discard the run or run it again."};
 }
@@ -160,7 +160,7 @@ void refuse_conflicts(const Paths& conflicts) {
 
 // Returns the safety point; nullopt if the folder changed meanwhile and has to be compared again.
 std::optional<std::string> try_to_apply(const Store& store, const std::string& id, const fs::path& copy_index,
-                                        std::vector<Difference> changes, const KeepSafetyPoint& keep,
+                                        std::vector<Difference> changes, const SaveSafetyPoint& save,
                                         bool is_last_try) {
     // A new file of the run must not replace one that no restore point contains, such as an ignored one.
     Paths added;
@@ -168,31 +168,31 @@ std::optional<std::string> try_to_apply(const Store& store, const std::string& i
         if (change.status == 'A') added.push_back(change.path);
     }
     auto coverage = stage(store, store.own_tree());
-    auto others = compare(store, store.own_tree(), id, coverage, std::move(added));
-    drop_same_changes(changes, others);
+    auto folder_changes = compare(store, store.own_tree(), id, coverage, std::move(added));
+    drop_same_changes(changes, folder_changes);
 
     Paths removals;
     Paths writes;
     for (const auto& change : changes)
         (change.status == 'D' ? removals : writes).push_back(change.path);
-    Placement placement{store, std::move(removals), std::move(writes), copy_index};
-    const auto obstacle = placement.find_obstacle();
-    if (obstacle && obstacle->is_link) refuse_link(obstacle->path);
+    FileReplacement replacement{store, std::move(removals), std::move(writes), copy_index};
+    const auto blocker = replacement.find_blocker();
+    if (blocker && blocker->is_link) refuse_link(blocker->path);
 
     ChangedPaths changed;
-    for (const auto& other : others)
-        changed.add(other.path);
+    for (const auto& change : folder_changes)
+        changed.add(change.path);
     Paths conflicts;
     for (const auto& change : changes) {
-        if (changed.meets(change.path)) conflicts.push_back(change.path);
+        if (changed.conflicts_with(change.path)) conflicts.push_back(change.path);
     }
-    if (obstacle && conflicts.empty()) conflicts.push_back(obstacle->path);
+    if (blocker && conflicts.empty()) conflicts.push_back(blocker->path);
     refuse_conflicts(conflicts);
 
-    auto safety_point = secure(store, placement, coverage, before_applying, keep, is_last_try);
+    auto safety_point = create_safety_point(store, replacement, coverage, before_applying, save, is_last_try);
     if (!safety_point) return {};
-    placement.remove();
-    placement.write();
+    replacement.remove();
+    replacement.write();
     return safety_point;
 }
 
@@ -208,17 +208,17 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
     const Tree tree{fs::absolute(unfinished), fs::absolute(index_of(copy))};
     std::error_code ignored;
     try {
-        base::or_say("Cannot create the work copy", [&] {
+        base::or_fail("Cannot create the work copy", [&] {
             if (fs::exists(copy) && !fs::is_empty(copy)) throw Failure{"The place is taken"};
             fs::remove_all(tree.files);
             fs::remove(tree.index);
             base::make_private_folder(tree.files);
         });
         store.git(tree, {"read-tree", "--reset", "-u", id});
-        make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
+        make_empty_folders(tree.files, read_coverage(store.path(), id).empty_folders);
         store.sync();  // otherwise a power failure could empty files, as if the agent had emptied them
-        base::or_say("Cannot create the work copy", [&] {
-            std::ofstream copies{store.place() / list_of_copies, std::ios::app};
+        base::or_fail("Cannot create the work copy", [&] {
+            std::ofstream copies{store.path() / copies_file_name, std::ios::app};
             copies.exceptions(std::ios::failbit | std::ios::badbit);
             copies << fs::absolute(copy).string() << std::endl;
             fs::rename(tree.files, copy);
@@ -235,11 +235,11 @@ Changes list_work_copy_changes(const fs::path& profile, const fs::path& folder, 
     const Store store{profile, folder, std::move(stop)};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
     const auto staged = stage_copy(store, tree, id);
-    return describe(store, tree, id, staged.changes, staged.is_complete);
+    return describe_changes(store, tree, id, staged.changes, staged.is_complete);
 }
 
-Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
-                                 const fs::path& copy, const KeepSafetyPoint& keep) {
+RestoreResult apply_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
+                                      const fs::path& copy, const SaveSafetyPoint& save) {
     check_restore_point_id(id);
     Store store{profile, folder};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
@@ -253,46 +253,46 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
     store.prepare();
     std::optional<std::string> safety_point;
     for (int tries = 1; !safety_point; ++tries)
-        safety_point = try_to_apply(store, id, tree.index, changes, keep, tries == most_tries);
-    maintain_later(store.place());
+        safety_point = try_to_apply(store, id, tree.index, changes, save, tries == max_tries);
+    maintain_later(store.path());
     return {changes.size(), *safety_point};
 }
 
-void take_back_half_apply(const fs::path& profile, const fs::path& folder, const std::string& id,
-                          const fs::path& copy, const std::string& before) {
+void revert_interrupted_apply(const fs::path& profile, const fs::path& folder, const std::string& id,
+                              const fs::path& copy, const std::string& before) {
     check_restore_point_id(before);
     Store store{profile, folder};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
-    auto wanted = stage_copy(store, tree, id).changes;
+    auto planned = stage_copy(store, tree, id).changes;
     std::unordered_set<std::string> applied;
-    for (const auto& change : wanted)
+    for (const auto& change : planned)
         applied.insert(change.path);
     auto coverage = stage(store, store.own_tree());
     auto found = compare(store, store.own_tree(), id, coverage, {applied.begin(), applied.end()});
-    drop_same_changes(wanted, found);
-    for (const auto& change : wanted)
+    drop_same_changes(planned, found);
+    for (const auto& change : planned)
         applied.erase(change.path);
 
     auto changes = compare(store, store.own_tree(), before, coverage);
     std::erase_if(changes, [&](const auto& change) { return !applied.contains(change.path); });
-    Placement placement = plan_return(store, before, changes);
-    secure(store, placement, coverage, before_restoring, {}, true);
-    placement.remove();
-    placement.write();
+    FileReplacement replacement = plan_restore(store, before, changes);
+    create_safety_point(store, replacement, coverage, before_restoring, {}, true);
+    replacement.remove();
+    replacement.write();
 }
 
 void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
-    fs::path aside = copy;
-    aside += base::removed_ending;
-    fs::remove_all(aside, ignored);  // left by an interrupted removal
-    fs::rename(copy, aside, ignored);
+    fs::path removed_path = copy;
+    removed_path += base::removed_extension;
+    fs::remove_all(removed_path, ignored);  // left by an interrupted removal
+    fs::rename(copy, removed_path, ignored);
     fs::remove(index_of(copy), ignored);
-    std::thread{base::remove_whole, aside}.detach();  // thousands of files take seconds
+    std::thread{base::remove_recursively, removed_path}.detach();  // thousands of files take seconds
 }
 
 bool has_work_copies(const fs::path& store) {
-    std::ifstream copies{store / list_of_copies};
+    std::ifstream copies{store / copies_file_name};
     std::error_code error;
     for (std::string copy; std::getline(copies, copy);) {
         if (fs::exists(copy, error)) return true;

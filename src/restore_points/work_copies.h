@@ -20,17 +20,17 @@ Changes list_work_copy_changes(const std::filesystem::path& profile, const std::
 
 // Fails without changing anything if one of the changes can't be applied. Leaves out files that control other
 // programs, such as `.vscode`. After an interruption, another call continues where this one stopped. The
-// safety point is a restore point of the folder before the changes; `keep` receives its id before any file
+// safety point is a restore point of the folder before the changes; `save` receives its id before any file
 // changes.
-Restored apply_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                                 const std::string& id, const std::filesystem::path& copy,
-                                 const KeepSafetyPoint& keep = {});
+RestoreResult apply_work_copy_changes(const std::filesystem::path& profile,
+                                      const std::filesystem::path& folder, const std::string& id,
+                                      const std::filesystem::path& copy, const SaveSafetyPoint& save = {});
 
 // Reverts the changes of an interrupted apply_work_copy_changes(). `before` is the restore point that was
 // created when it began. Other changes since then remain.
-void take_back_half_apply(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                          const std::string& id, const std::filesystem::path& copy,
-                          const std::string& before);
+void revert_interrupted_apply(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                              const std::string& id, const std::filesystem::path& copy,
+                              const std::string& before);
 
 void remove_run_work_copy(const std::filesystem::path& copy);
 

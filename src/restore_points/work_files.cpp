@@ -9,9 +9,9 @@ namespace restore_points {
 
 namespace {
 
-constexpr std::array<std::string_view, 12> produced_folders{"node_modules", "target",   "dist",   "build",
-                                                            "out",          "coverage", "vendor", "venv",
-                                                            "__pycache__",  "cache",    "logs",   "backups"};
+constexpr std::array<std::string_view, 12> generated_folders{"node_modules", "target",   "dist",   "build",
+                                                             "out",          "coverage", "vendor", "venv",
+                                                             "__pycache__",  "cache",    "logs",   "backups"};
 
 constexpr std::array<std::string_view, 7> secret_words{"secret", "credential", "password",  "oauth",
                                                        "token",  "id_rsa",     "id_ed25519"};
@@ -28,12 +28,12 @@ bool is_hidden_or_secret(std::string_view lower_name) {
 
 }  // namespace
 
-bool is_produced_folder(std::string_view name) {
-    return std::ranges::find(produced_folders, base::lower(name)) != produced_folders.end();
+bool is_generated_folder(std::string_view name) {
+    return std::ranges::find(generated_folders, base::lower(name)) != generated_folders.end();
 }
 
-bool may_hold_work(std::string_view folder_name) {
-    return !is_produced_folder(folder_name) && !is_hidden_or_secret(base::lower(folder_name));
+bool may_contain_work(std::string_view folder_name) {
+    return !is_generated_folder(folder_name) && !is_hidden_or_secret(base::lower(folder_name));
 }
 
 bool is_work_file(std::string_view file_name) {

@@ -8,10 +8,10 @@
 namespace restore_points {
 
 // Whether folders with this name contain only generated files. Ignores letter case.
-bool is_produced_folder(std::string_view name);
+bool is_generated_folder(std::string_view name);
 
 // Whether an ignored folder may hold work, judged by its own name.
-bool may_hold_work(std::string_view folder_name);
+bool may_contain_work(std::string_view folder_name);
 
 // Whether an ignored file is work, judged by its own name.
 bool is_work_file(std::string_view file_name);

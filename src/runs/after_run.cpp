@@ -23,9 +23,9 @@ using store::Table;
 
 std::span<const AfterRunStep> steps;
 
-void take(const AfterRunStep& step, Finished& run) {
+void execute(const AfterRunStep& step, FinishedRun& run) {
     try {
-        step.take(run);
+        step.execute(run);
     } catch (const std::exception& failure) {
         if (step.failure)
             post_note(run.profile, run.task, base::replace_all(step.failure, "{0}", failure.what()));
@@ -33,95 +33,99 @@ void take(const AfterRunStep& step, Finished& run) {
 }
 
 std::string next_part_row(const Json& task) {
-    return std::string{next_part_rows}.append(base::text(task, "id"));
+    return std::string{next_part_prefix}.append(base::text(task, "id"));
 }
 
-// Deletes the note of note_next_part(), even if the next part was refused.
-void forget_next_part(Finished& run) {
-    if (!read_follow_up(run.task)) return;
+// Deletes what record_next_part() has saved, even if the next part was refused.
+void delete_next_part_record(FinishedRun& run) {
+    if (!read_continuation(run.task)) return;
     store::delete_record(*run.profile.workspace.lock(), Table::settings, next_part_row(run.task));
 }
 
-void take_left(store::Profile& profile, Queue& queue, const std::string& row) {
+void continue_interrupted_answer(store::Profile& profile, Queue& queue, const std::string& row) {
     Json task;
     {
         const auto db = profile.workspace.lock();
-        const store::Record note = store::load_record(*db, Table::settings, row);
-        const store::Record stored = store::load_record(*db, Table::tasks, row.substr(next_part_rows.size()));
-        if (!note || !stored || base::flag(*note, "restored"))
+        const store::Record next_part = store::load_record(*db, Table::settings, row);
+        const store::Record stored =
+            store::load_record(*db, Table::tasks, row.substr(next_part_prefix.size()));
+        if (!next_part || !stored || base::flag(*next_part, "restored"))
             return store::delete_record(*db, Table::settings, row);
         task = *stored;
     }
-    Finished run{profile, queue, task};
+    FinishedRun run{profile, queue, task};
     for (const AfterRunStep& step : steps)
-        if (step.also_after_kill) take(step, run);
+        if (step.also_after_kill) execute(step, run);
     store::delete_record(*profile.workspace.lock(), Table::settings, row);
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
     queue.start_next();  // others may have waited for the complete answer
 }
 
-std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {
+std::string localize(const FinishedRun& run, const char* text, const std::vector<std::string>& names = {}) {
     const auto db = run.profile.workspace.lock();
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
 // Tells the user that the answer is unfinished. Whether the agent continues is up to them. `why` is the key
 // of a localized text.
-void leave_unfinished(Finished& run, const char* why) {
+void report_unfinished(FinishedRun& run, const char* why) {
     post_note(run.profile, run.task, base::localize_text(language_code(run.task), why),
               {{"continued", true}});
-    announce_need(run.profile, run.task, why);
-    run.is_told = true;
+    announce_user_needed(run.profile, run.task, why);
+    run.is_user_notified = true;
 }
 
 }  // namespace
 
-void give_title(Finished& run) {
-    if (!base::is_text(run.task, "status", "completed")) return;
+void set_chat_title(FinishedRun& run) {
+    if (!base::text_equals(run.task, "status", "completed")) return;
     const auto db = run.profile.workspace.lock();
     title_conversation(*db, base::text(run.task, "conversationId"), original_request(run.task));
 }
 
-void tell_what_was_ended(Finished& run) {
-    const std::vector<std::string> left = base::texts(run.task, "leftRunning");
-    if (!left.empty()) post_note(run.profile, run.task, say(run, "left-running", {base::join(left, ", ")}));
+void report_ended_programs(FinishedRun& run) {
+    const std::vector<std::string> leftover = base::texts(run.task, "leftRunning");
+    if (!leftover.empty())
+        post_note(run.profile, run.task, localize(run, "left-running", {base::join(leftover, ", ")}));
     const std::vector<std::string> servers = base::texts(run.task, "leftServers");
     if (!servers.empty())
-        post_note(run.profile, run.task, say(run, "left-servers", {base::join(servers, ", ")}));
+        post_note(run.profile, run.task, localize(run, "left-servers", {base::join(servers, ", ")}));
 }
 
-void tell_what_was_switched_off(Finished& run) {
-    constexpr std::size_t most_named = 10;
+void report_disabled_files(FinishedRun& run) {
+    constexpr std::size_t max_names = 10;
     std::vector<std::string> files = base::texts(run.task, "switchedOff");
-    if (files.size() > most_named) {
-        files.resize(most_named);
+    if (files.size() > max_names) {
+        files.resize(max_names);
         files.emplace_back("…");
     }
-    if (!files.empty()) post_note(run.profile, run.task, say(run, "switched-off", {base::join(files, ", ")}));
+    if (!files.empty())
+        post_note(run.profile, run.task, localize(run, "switched-off", {base::join(files, ", ")}));
 }
 
-void ask_advisor(Finished& run) {
+void ask_advisor(FinishedRun& run) {
     start_review(run.profile, run.task);
 }
 
-void bring_summary_up_to_date(Finished& run) {
-    update_summary(run.profile, run.task, Occasion::finished_run);
+void refresh_summary(FinishedRun& run) {
+    update_summary(run.profile, run.task, SummaryTrigger::finished_run);
 }
 
-void do_what_the_answer_asks(Finished& run) {
+void start_continuation(FinishedRun& run) {
     const Json& task = run.task;
-    if (!run.next.empty() || !read_follow_up(task)) return;  // another step has already prepared the next run
+    if (!run.next_run.empty() || !read_continuation(task))
+        return;  // another step has already prepared the next run
     const std::optional<Request> request = next_request(task);
     if (!request) {
-        const bool is_stuck = reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output"));
-        return leave_unfinished(run, is_stuck ? "continue-stuck" : "continue-enough");
+        const bool is_stuck = repeats_problem(base::text(task, "prompt"), base::text(task, "output"));
+        return report_unfinished(run, is_stuck ? "continue-stuck" : "continue-enough");
     }
     const Json next = prepare_next_part(*run.profile.workspace.lock(), run, *request);
-    go_on_with(run, next);
+    continue_with(run, next);
 }
 
-Json prepare_next_part(store::Connection& db, const Finished& run, const Request& request) {
+Json prepare_next_part(store::Connection& db, const FinishedRun& run, const Request& request) {
     store::Savepoint savepoint{db, "next_part"};
     Json next = prepare(db, run.profile.folder, request);
     store::delete_record(db, Table::settings, next_part_row(run.task));
@@ -129,33 +133,35 @@ Json prepare_next_part(store::Connection& db, const Finished& run, const Request
     return next;
 }
 
-void go_on_with(Finished& run, const Json& next) {
-    run.next = base::text(next, "id");
-    run.is_followed = base::is_text(next, "status", "queued");
-    if (run.is_followed) run.queue.start_next();
+void continue_with(FinishedRun& run, const Json& next) {
+    run.next_run = base::text(next, "id");
+    run.is_continued = base::text_equals(next, "status", "queued");
+    if (run.is_continued) run.queue.start_next();
 }
 
-void tell_the_person(Finished& run) {
-    if (run.is_followed || run.is_told) return;
-    run.next.empty() ? announce_end(run.profile, run.task) : announce_question(run.profile, run.task);
+void notify_user(FinishedRun& run) {
+    if (run.is_continued || run.is_user_notified) return;
+    run.next_run.empty() ? announce_end(run.profile, run.task)
+                         : announce_approval_request(run.profile, run.task);
 }
 
-void note_next_part(store::Connection& db, const Json& task) {
+void record_next_part(store::Connection& db, const Json& task) {
     // A workflow that was interrupted by the end of the app starts nothing more.
-    if (!read_follow_up(task) || !base::text(task, "workflowRunId").empty()) return;
+    if (!read_continuation(task) || !base::text(task, "workflowRunId").empty()) return;
     store::save_record(db, Table::settings, {{"id", next_part_row(task)}, {"kind", "next-part"}});
 }
 
-std::function<void(const std::stop_token&)> next_parts_left(store::Profile& profile, Queue& queue) {
+std::function<void(const std::stop_token&)> continue_interrupted_answers(store::Profile& profile,
+                                                                         Queue& queue) {
     return [&profile, &queue,
-            left = store::find_ids(*profile.workspace.lock(), Table::settings,
-                                   {.id_prefix = next_part_rows})](const std::stop_token& stop) {
-        for (const std::string& row : left) {
+            stale_rows = store::find_ids(*profile.workspace.lock(), Table::settings,
+                                         {.id_prefix = next_part_prefix})](const std::stop_token& stop) {
+        for (const std::string& row : stale_rows) {
             if (stop.stop_requested()) return;
             try {
-                take_left(profile, queue, row);
+                continue_interrupted_answer(profile, queue, row);
             } catch (const std::exception&) {
-                // The note stays for the next start.
+                // The record stays for the next start.
             }
         }
     };
@@ -165,15 +171,15 @@ void set_after_run_steps(std::span<const AfterRunStep> all) {
     steps = all;
 }
 
-void take_after_run_steps(Finished run) {
+void execute_after_run_steps(FinishedRun run) {
     for (const AfterRunStep& step : steps)
-        take(step, run);
-    take({forget_next_part}, run);
+        execute(step, run);
+    execute({delete_next_part_record}, run);
 }
 
-void take_steps_without_run(Finished run) {
+void execute_steps_without_run(FinishedRun run) {
     for (const AfterRunStep& step : steps)
-        if (step.even_without_run) take(step, run);
+        if (step.even_without_run) execute(step, run);
 }
 
 }  // namespace runs

@@ -17,12 +17,12 @@ namespace runs {
 
 namespace {
 
-std::span<const ApprovalCheck> checks_of_others;
+std::span<const ApprovalCheck> additional_checks;
 
 void check_account(store::Connection& db, const Json& task) {
     const auto id = base::optional_text(task, "accountId");
     if (!id) throw Failure{"Invalid account"};
-    const store::Record account = store::load_needed(db, store::Table::accounts, *id);
+    const store::Record account = store::load_record_strict(db, store::Table::accounts, *id);
     if (!account) throw Failure{"Account removed"};
     const Json& approved = base::member(task, store::task::account);
     for (const char* const name : accounts::connection_members) {
@@ -49,7 +49,7 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     } else if (store::reads_project(task)) {
         const Json setting = folders::folder_setting(db, project);
         if (setting != base::member(task, "workingFolder") ||
-            Json(folders::read_folder(setting, profile_folder).string()) != approved) {
+            Json(folders::folder_for_reading(setting, profile_folder).string()) != approved) {
             throw Failure{"The working folder changed after approval preview. Create a new request."};
         }
     }
@@ -57,31 +57,32 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
 
 // Returns the id of the message that the new one follows, nullopt if that is the newest. It is an earlier one
 // if the user has rewritten a message, or continues an older version of the chat.
-std::optional<std::string> parent_of(const Json& task) {
-    const bool stays = base::member(task, "contextConversationId") == base::member(task, "conversationId");
-    return stays ? base::optional_text(task, "branch") : std::nullopt;
+std::optional<std::string> find_parent_message(const Json& task) {
+    const bool is_same_chat =
+        base::member(task, "contextConversationId") == base::member(task, "conversationId");
+    return is_same_chat ? base::optional_text(task, "branch") : std::nullopt;
 }
 
 // Adds the message of the request to its conversation. Marks the task in the same transaction, so that a
 // crash can't duplicate the message.
 void record_message(store::Connection& db, Json& task) {
-    if (!store::purpose_of(task).is_chat || has_its_message(task)) return;
+    if (!store::purpose_of(task).is_chat || is_message_in_chat(task)) return;
     Json marked = task;
     marked["userMessageFor"] = base::member(task, "id");
-    Json facts = {{"taskId", base::member(task, "id")},
-                  {"accountId", base::member(task, "accountId")},
-                  {"model", base::member(task, "model")},
-                  {"attachments", base::member(task, "attachments")}};
+    Json metadata = {{"taskId", base::member(task, "id")},
+                     {"accountId", base::member(task, "accountId")},
+                     {"model", base::member(task, "model")},
+                     {"attachments", base::member(task, "attachments")}};
     for (const char* const agent : {"askedBy", "answeredBy"}) {  // who wrote it, if not the user
-        if (const Json& from = base::member(task, agent); from.is_object()) facts[agent] = from;
+        if (const Json& from = base::member(task, agent); from.is_object()) metadata[agent] = from;
     }
-    if (is_told_in_private(db, task)) {
+    if (is_request_private(db, task)) {
         marked[store::task::is_private] = true;
-        store::keep_private(facts, marked);
+        store::mark_if_private(metadata, marked);
     }
     store::Savepoint savepoint{db, "request_message"};
-    store::append_message(db, base::text(task, "conversationId"), "user", original_request(task), facts,
-                          parent_of(task));
+    store::append_message(db, base::text(task, "conversationId"), "user", original_request(task), metadata,
+                          find_parent_message(task));
     store::save_record(db, store::Table::tasks, marked);
     savepoint.release();
     task = std::move(marked);
@@ -90,15 +91,15 @@ void record_message(store::Connection& db, Json& task) {
 }  // namespace
 
 // A request can run again: on another account, with more tools, or without its session.
-bool has_its_message(const Json& task) {
+bool is_message_in_chat(const Json& task) {
     return !base::array(task, store::task::tried_accounts).empty() ||
-           base::flag(task, store::task::for_task) || base::flag(task, store::task::continued) ||
+           base::flag(task, store::task::restarted_for_task) || base::flag(task, store::task::continued) ||
            base::flag(task, "resumeRetry") ||
            base::member(task, "userMessageFor") == base::member(task, "id");
 }
 
 void set_approval_checks(std::span<const ApprovalCheck> checks) {
-    checks_of_others = checks;
+    additional_checks = checks;
 }
 
 void check_approval(providers::Run& run) {
@@ -109,7 +110,7 @@ void check_approval(providers::Run& run) {
     if (!base::member(task, store::task::messages).is_array()) {
         throw Failure{"This older request has no context preview. Retry with new approval before running."};
     }
-    for (const ApprovalCheck check : checks_of_others)
+    for (const ApprovalCheck check : additional_checks)
         check(*db, task);
     record_message(*db, task);
 }

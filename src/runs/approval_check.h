@@ -12,7 +12,7 @@ namespace runs {
 void check_approval(providers::Run& run);
 
 // Whether the message of the request is already in its conversation.
-bool has_its_message(const Json& task);
+bool is_message_in_chat(const Json& task);
 
 // Additional checks of other folders. Set them once, before the first run.
 using ApprovalCheck = void (*)(store::Connection& db, const Json& task);

@@ -11,7 +11,7 @@ namespace runs {
 
 namespace {
 
-std::string what_it_may_do(const Json& task) {
+std::string describe_permissions(const Json& task) {
     const store::Rights rights = store::rights_of_run(task);
     if (!store::may_change_files(rights))
         return "Send bounded conversation context and execute a read-only provider task";
@@ -24,7 +24,7 @@ std::string what_it_may_do(const Json& task) {
                            folder);
     }
 
-    const char* const setup = base::flag(task, store::task::own_setup)
+    const char* const setup = base::flag(task, store::task::personal_setup)
                                   ? "with your own CLI plugins, skills, connectors and settings"
                                   : "with a clean CLI setup (no personal plugins, hooks or connectors)";
     std::string tools;
@@ -62,7 +62,7 @@ std::string approval_text(const Json& task) {
                "programs or change anything";
     }
     const bool has_media = base::flag(task, "mediaPreparation");
-    return what_it_may_do(task) +
+    return describe_permissions(task) +
            (has_media ? ". It can use the photos and videos of its projects and add new ones" : "");
 }
 

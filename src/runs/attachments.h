@@ -18,9 +18,9 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
 // Move the files of a request to those of its conversation when it is approved, and back if it never starts.
 // Before the approval they are kept apart, so that an agent doesn't find them with another message. Neither
 // function saves the task.
-void hand_over_files(const std::filesystem::path& profile, Json& task);
-void take_back_files(const std::filesystem::path& profile, Json& task);
-Paths files_apart(const std::filesystem::path& profile, const Json& task);
+void move_files_to_chat(const std::filesystem::path& profile, Json& task);
+void move_files_from_chat(const std::filesystem::path& profile, Json& task);
+Paths files_before_approval(const std::filesystem::path& profile, const Json& task);
 
 // Stores files that don't belong to a single request, with their pictures in a folder named `owner`. Returns
 // their entries. Call without the workspace lock.

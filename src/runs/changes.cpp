@@ -7,8 +7,8 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "programs/autorun_paths.h"
 #include "programs/isolation.h"
-#include "programs/self_running_paths.h"
 #include "providers/activity.h"
 #include "providers/check_command.h"
 #include "restore_points/work_copies.h"
@@ -26,13 +26,13 @@ namespace fs = std::filesystem;
 using restore_points::Changes;
 
 // Limit for the listed paths in bytes. A task that is too large could never be saved.
-constexpr std::size_t most_listed = 4 << 20;
-constexpr std::size_t size_beside_path = 30;
-constexpr std::size_t most_lost = 50;
+constexpr std::size_t max_listed_bytes = 4 << 20;
+constexpr std::size_t bytes_per_entry = 30;
+constexpr std::size_t max_lost_files = 50;
 
 constexpr const char* changed_outside = "changedOutside";
-constexpr const char* are_unknown = "changesUnknown";
-constexpr const char* copy_is_doubtful = "copyIsDoubtful";
+constexpr const char* changes_unknown = "changesUnknown";
+constexpr const char* is_copy_doubtful = "copyIsDoubtful";
 
 bool has_restore_point(const Json& task) {
     return base::member(task, store::task::restore_point).is_string() &&
@@ -40,78 +40,80 @@ bool has_restore_point(const Json& task) {
 }
 
 // Whether the run's work copy is missing, for example because the run was stopped while it was being made.
-bool lacks_its_copy(const Json& task) {
+bool is_work_copy_missing(const Json& task) {
     const auto copy = base::optional_text(task, store::task::work_copy);
     std::error_code error;
     return copy && !fs::exists(*copy, error);
 }
 
-Json list_lost(const std::vector<restore_points::Change>& lost) {
+Json list_lost_files(const std::vector<restore_points::Change>& lost) {
     Json listed = Json::array();
     for (const restore_points::Change& change : lost) {
-        if (listed.size() == most_lost) break;
+        if (listed.size() == max_lost_files) break;
         listed.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
     }
     return listed;
 }
 
-std::string_view place_of_work(const Json& task) {
+std::string_view working_directory(const Json& task) {
     return base::text(task, store::task::work_copy, base::text(task, store::task::work_folder));
 }
 
 // Returns files that the agent changed outside its folder. Only its steps tell them, since restore points
 // cover nothing but the folder.
-Json list_outside(const Json& task) {
-    const fs::path folder = place_of_work(task);
+Json list_outside_changes(const Json& task) {
+    const fs::path folder = working_directory(task);
     std::set<std::string> files;
     if (folder.empty()) return files;
-    for (const Json& step : providers::known_steps(task)) {
+    for (const Json& step : providers::stored_steps(task)) {
         const std::string_view text = base::text(step, "text");
         const std::size_t start = text.find(" /");
-        if (!base::is_text(step, "kind", "file") || base::flag(step, "failed") || start == text.npos)
+        if (!base::text_equals(step, "kind", "file") || base::flag(step, "failed") || start == text.npos)
             continue;
         const fs::path file = text.substr(start + 1);
-        const fs::path place = file.parent_path();  // the file itself may be deleted, or its long name cut
+        const fs::path parent = file.parent_path();  // the file itself may be deleted, or its long name cut
         std::error_code error;
-        const bool is_kept =
-            fs::exists(place, error) && !base::is_inside(place, fs::temp_directory_path(error));
-        if (is_kept && !base::is_inside(place, folder) && files.size() < most_lost) files.insert(file);
+        const bool is_permanent =
+            fs::exists(parent, error) && !base::is_inside(parent, fs::temp_directory_path(error));
+        if (is_permanent && !base::is_inside(parent, folder) && files.size() < max_lost_files)
+            files.insert(file);
     }
     return files;
 }
 
 // Returns the members of the task that describe the changes.
 Json describe(const Changes& changes, const Json& task) {
-    Json told = Json::object();
-    if (base::member(task, store::task::work_copy).is_string()) told["pendingMerge"] = !changes.files.empty();
-    if (!changes.lost.empty()) told["beyondUndo"] = list_lost(changes.lost);
-    if (changes.files.empty()) return told;
-    Json& files = told["changes"] = Json::array();
+    Json members = Json::object();
+    if (base::member(task, store::task::work_copy).is_string())
+        members["pendingMerge"] = !changes.files.empty();
+    if (!changes.lost.empty()) members["beyondUndo"] = list_lost_files(changes.lost);
+    if (changes.files.empty()) return members;
+    Json& files = members["changes"] = Json::array();
     std::size_t bytes = 0;
     for (const restore_points::Change& change : changes.files) {
-        if ((bytes += change.path.size() + size_beside_path) > most_listed) break;
+        if ((bytes += change.path.size() + bytes_per_entry) > max_listed_bytes) break;
         files.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
     }
-    if (files.size() < changes.files.size()) told["changeCount"] = changes.files.size();
-    told["diff"] = base::valid_utf8(changes.diff);
-    return told;
+    if (files.size() < changes.files.size()) members["changeCount"] = changes.files.size();
+    members["diff"] = base::valid_utf8(changes.diff);
+    return members;
 }
 
 // Returns the members of a task whose changes could not be listed. Those in a work copy can still be applied
 // later.
-Json explain(const std::exception& failure, const Json& task) {
-    Json told{{"changesError", failure.what()}};
+Json failure_members(const std::exception& failure, const Json& task) {
+    Json members{{"changesError", failure.what()}};
     std::error_code error;
     if (const auto copy = base::optional_text(task, store::task::work_copy))
-        told["pendingMerge"] = fs::exists(*copy, error);
-    return told;
+        members["pendingMerge"] = fs::exists(*copy, error);
+    return members;
 }
 
 Json check(const providers::Run& run, const std::string& command) {
     const Json& task = run.task();
     providers::Check check{
         .command = command,
-        .folder = place_of_work(task),
+        .folder = working_directory(task),
         .stop = run.stop(),
     };
     if (store::rights_of_run(task) != store::Rights::everything) {
@@ -129,11 +131,12 @@ Json check(const providers::Run& run, const std::string& command) {
 
 // Lists the changes of a run that ended before this was done. A work copy of an earlier version may lack
 // files that no agent deleted: if its only changes are missing files, it counts as unchanged.
-Changes list_left_changes(const fs::path& profile, const Json& task, const std::stop_token& stop) {
-    const bool is_doubtful = base::flag(task, copy_is_doubtful);
+Changes list_missing_changes(const fs::path& profile, const Json& task, const std::stop_token& stop) {
+    const bool is_doubtful = base::flag(task, is_copy_doubtful);
     std::error_code error;
     if (is_doubtful && !fs::exists(base::text(task, store::task::work_copy), error)) return {};
-    programs::remove_left_covers(place_of_work(task));  // the app may have been killed with the agent
+    // The app may have been killed with the agent.
+    programs::remove_leftover_mount_points(working_directory(task));
     Changes changes = list_changes(profile, task, stop);
     const auto is_missing = [](const restore_points::Change& change) { return change.status == "D"; };
     if (is_doubtful && std::ranges::all_of(changes.files, is_missing)) return {};
@@ -144,16 +147,16 @@ bool has_ended(const Json& task) {
     return std::ranges::count(store::ended_task_states, base::text(task, "status")) > 0;
 }
 
-void note_left_changes_of(store::Profile& profile, const std::string& id, const std::stop_token& stop) {
+void record_missing_changes_of(store::Profile& profile, const std::string& id, const std::stop_token& stop) {
     const store::Record task = store::load_record(*profile.workspace.lock(), store::Table::tasks, id);
-    if (!task || !base::flag(*task, are_unknown) || !has_ended(*task)) return;
-    Json told;
+    if (!task || !base::flag(*task, changes_unknown) || !has_ended(*task)) return;
+    Json members;
     try {
-        told = describe(list_left_changes(profile.folder, *task, stop), *task);
+        members = describe(list_missing_changes(profile.folder, *task, stop), *task);
     } catch (const std::exception& failure) {
         if (stop.stop_requested()) return;
-        if (base::flag(*task, copy_is_doubtful)) return;  // its changes must not be applied unseen
-        told = explain(failure, *task);
+        if (base::flag(*task, is_copy_doubtful)) return;  // its changes must not be applied unseen
+        members = failure_members(failure, *task);
     }
     Json changed;
     {
@@ -161,10 +164,10 @@ void note_left_changes_of(store::Profile& profile, const std::string& id, const 
         const store::Record now = store::load_record(*db, store::Table::tasks, id);
         if (!now) return;  // deleted meanwhile
         changed = *now;
-        changed.erase(are_unknown);
-        changed.erase(copy_is_doubtful);
-        changed.update(told);
-        if (!changed.contains("finishedAt")) changed[changes_noted_at] = base::now_seconds();
+        changed.erase(changes_unknown);
+        changed.erase(is_copy_doubtful);
+        changed.update(members);
+        if (!changed.contains("finishedAt")) changed[changes_listed_at] = base::now_seconds();
         store::save_record(*db, store::Table::tasks, changed);
     }
     remove_unchanged_copy(changed);
@@ -181,18 +184,19 @@ Changes list_changes(const fs::path& profile, const Json& task, std::stop_token 
     return restore_points::list_restore_point_changes(profile, folder, checkpoint, std::move(stop));
 }
 
-void note_changes(providers::Run& run, bool has_answer, const std::stop_token& app_ends) {
+void record_changes(providers::Run& run, bool has_answer, const std::stop_token& app_stop) {
     Json& task = run.task();
-    const bool has_begun = base::flag(task, are_unknown);
-    task.erase(are_unknown);
+    const bool has_begun = base::flag(task, changes_unknown);
+    task.erase(changes_unknown);
     task.erase("beyondUndo");
     task.erase(changed_outside);
-    if (Json outside = list_outside(task); !outside.empty()) task[changed_outside] = std::move(outside);
-    if (!has_restore_point(task) || (!has_begun && lacks_its_copy(task))) return;
+    if (Json outside = list_outside_changes(task); !outside.empty())
+        task[changed_outside] = std::move(outside);
+    if (!has_restore_point(task) || (!has_begun && is_work_copy_missing(task))) return;
     const fs::path& profile = run.profile().folder;
     // After a stop, the user still wants to see the changes. Only the end of the app cancels the listing.
-    const bool was_stopped = run.is_stopped() && run.stop_reason() != end_of_app;
-    const std::stop_token stop = was_stopped ? app_ends : run.stop();
+    const bool was_stopped = run.is_stopped() && run.stop_reason() != app_exit;
+    const std::stop_token stop = was_stopped ? app_stop : run.stop();
     try {
         Changes changes = list_changes(profile, task, stop);
         const std::string command{base::trim(base::text(task, "testCommand"))};
@@ -204,11 +208,11 @@ void note_changes(providers::Run& run, bool has_answer, const std::stop_token& a
         }
         task.update(describe(changes, task));
     } catch (const std::exception& failure) {
-        if (!stop.stop_requested()) return task.update(explain(failure, task));
-        task[are_unknown] = true;
-        if (run.stop_reason() != end_of_app)
-            run.do_later([&profile = run.profile(), id = run.id(), app_ends] {
-                note_left_changes_of(profile, id, app_ends);
+        if (!stop.stop_requested()) return task.update(failure_members(failure, task));
+        task[changes_unknown] = true;
+        if (run.stop_reason() != app_exit)
+            run.defer([&profile = run.profile(), id = run.id(), app_stop] {
+                record_missing_changes_of(profile, id, app_stop);
             });
     }
 }
@@ -218,17 +222,17 @@ void remove_unchanged_copy(const Json& task) {
     if (copy && !base::flag(task, "pendingMerge", true)) restore_points::remove_run_work_copy(*copy);
 }
 
-void doubt_earlier_copies(store::Connection& db) {
+void mark_doubtful_copies(store::Connection& db) {
     constexpr const char* done = "migration:work-copies-doubted";
     if (store::has_record(db, store::Table::settings, done)) return;
     store::Savepoint savepoint{db, "work_copies"};
     for (const store::Record& task :
          store::find_records(db, store::Table::tasks, {.statuses = {"interrupted"}})) {
         const bool was_killed = !task->contains("finishedAt");
-        const bool is_waiting = base::flag(*task, are_unknown) || base::flag(*task, "pendingMerge");
+        const bool is_waiting = base::flag(*task, changes_unknown) || base::flag(*task, "pendingMerge");
         if (!was_killed || !is_waiting || !base::member(*task, store::task::work_copy).is_string()) continue;
         Json changed = *task;
-        changed.update({{are_unknown, true}, {"pendingMerge", false}, {copy_is_doubtful, true}});
+        changed.update({{changes_unknown, true}, {"pendingMerge", false}, {is_copy_doubtful, true}});
         changed.erase("changes");
         changed.erase("diff");
         store::save_record(db, store::Table::tasks, changed);
@@ -238,12 +242,12 @@ void doubt_earlier_copies(store::Connection& db) {
     savepoint.release();
 }
 
-void note_left_changes(store::Profile& profile, const std::stop_token& stop) {
-    const std::vector<std::string> left =
+void record_missing_changes(store::Profile& profile, const std::stop_token& stop) {
+    const std::vector<std::string> ids =
         store::find_ids(*profile.workspace.lock(), store::Table::tasks, {.is_undecided = true});
-    for (const std::string& id : left) {
+    for (const std::string& id : ids) {
         if (stop.stop_requested()) return;
-        note_left_changes_of(profile, id, stop);
+        record_missing_changes_of(profile, id, stop);
     }
 }
 

@@ -18,11 +18,11 @@ namespace runs {
 
 namespace {
 
-constexpr std::size_t most_ancestors = 10'000;
+constexpr std::size_t max_ancestors = 10'000;
 
 using Nodes = std::unordered_set<std::string_view>;
 
-Nodes nodes_up_to(std::string_view node, const Json& messages) {
+Nodes find_ancestors(std::string_view node, const Json& messages) {
     std::unordered_map<std::string_view, std::optional<std::string_view>> parents;
     for (const Json& message : messages) {
         if (!base::member(message, "sourceId").is_string()) continue;
@@ -31,7 +31,7 @@ Nodes nodes_up_to(std::string_view node, const Json& messages) {
                             has_parent ? std::optional{base::text(message, "parentId")} : std::nullopt);
     }
     Nodes nodes;
-    while (nodes.size() < most_ancestors && nodes.insert(node).second) {
+    while (nodes.size() < max_ancestors && nodes.insert(node).second) {
         const auto found = parents.find(node);
         if (found == parents.end() || !found->second) break;
         node = *found->second;
@@ -50,8 +50,8 @@ bool is_note(const Json& message) {
 
 bool has_question(const Json& messages, std::string_view text) {
     return std::ranges::any_of(messages, [&](const Json& message) {
-        return base::is_text(message, "role", "user") && task_of(message).is_string() &&
-               base::is_text(message, "text", text);
+        return base::text_equals(message, "role", "user") && task_of(message).is_string() &&
+               base::text_equals(message, "text", text);
     });
 }
 
@@ -65,23 +65,25 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
         if (!task_of(messages[i]).is_string() || is_note(messages[i])) continue;
         const std::string run = task_of(messages[i]);
         last_messages[run] = i;
-        if (base::is_text(messages[i], "role", "user")) questions.insert(run);
+        if (base::text_equals(messages[i], "role", "user")) questions.insert(run);
     }
     std::map<std::size_t, std::string> parts;
-    std::optional<std::size_t> place;
+    std::optional<std::size_t> last_index;
     for (const std::string& id : store::find_ids(db, store::Table::tasks, {.conversation = conversation})) {
         if (const auto found = last_messages.find(id); found != last_messages.end()) {
-            if (place && !questions.contains(id)) parts.erase(*place);  // this run has repeated that part
-            place = found->second;
+            if (last_index && !questions.contains(id))
+                parts.erase(*last_index);  // this run has repeated that part
+            last_index = found->second;
             continue;
         }
-        const store::Record run = place ? store::load_record(db, store::Table::tasks, id) : nullptr;
-        const bool is_part =
-            run && (base::flag(*run, store::task::continued) || base::flag(*run, store::task::for_task));
+        const store::Record run = last_index ? store::load_record(db, store::Table::tasks, id) : nullptr;
+        const bool is_part = run && (base::flag(*run, store::task::continued) ||
+                                     base::flag(*run, store::task::restarted_for_task));
         if (!is_part || base::flag(*run, "hidden")) continue;
         // Skip the part if its request is gone, since the user has gone back to an earlier message.
         std::string text = unfinished_answer(*run);
-        if (!text.empty() && has_question(messages, original_request(*run))) parts[*place] = std::move(text);
+        if (!text.empty() && has_question(messages, original_request(*run)))
+            parts[*last_index] = std::move(text);
     }
     return parts;
 }
@@ -89,7 +91,8 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
 std::unordered_set<std::string> runs_with_answer(const Json& messages) {
     std::unordered_set<std::string> runs;
     for (const Json& message : messages) {
-        if (base::is_text(message, "role", "assistant") && task_of(message).is_string() && !is_note(message))
+        if (base::text_equals(message, "role", "assistant") && task_of(message).is_string() &&
+            !is_note(message))
             runs.insert(task_of(message));
     }
     return runs;
@@ -100,7 +103,8 @@ std::unordered_set<std::string> runs_with_answer(const Json& messages) {
 std::string unfinished_answer_to(store::Connection& db, const Json& message,
                                  const std::unordered_set<std::string>& answered) {
     const Json& task = task_of(message);
-    if (!base::is_text(message, "role", "user") || !task.is_string() || answered.contains(task)) return {};
+    if (!base::text_equals(message, "role", "user") || !task.is_string() || answered.contains(task))
+        return {};
     const store::Record run = store::load_record(db, store::Table::tasks, task.get<std::string>());
     return run && !base::flag(*run, "hidden") ? unfinished_answer(*run) : "";
 }
@@ -130,7 +134,7 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
     const Json& messages = base::array(conversation, "messages");
     const auto current =
         branch ? branch : base::optional_text(base::member(conversation, "header"), "currentNode");
-    const Nodes nodes = current ? nodes_up_to(*current, messages) : Nodes{};
+    const Nodes nodes = current ? find_ancestors(*current, messages) : Nodes{};
 
     std::vector<Json> newest;
     for (auto message = messages.rbegin(); message != messages.rend() && newest.size() < store::recent_turns;
@@ -141,15 +145,16 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
         const std::string_view text = base::text(*message, "text");
         if (base::trim(text).empty()) continue;
         newest.push_back({{"role", base::member(*message, "role")},
-                          {"content", base::first_characters(text, longest_message)}});
+                          {"content", base::first_characters(text, max_message_length)}});
     }
     std::ranges::reverse(newest);
     return newest;
 }
 
-Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch) {
+Json conversation_context(store::Connection& db, const Json& conversation,
+                          const std::optional<std::string>& branch) {
     const Json& header = base::member(conversation, "header");
-    Json messages = store::is_plain_chat(header)
+    Json messages = store::is_native_chat(header)
                         ? context_snapshot(with_unfinished_answers(db, conversation), std::nullopt)
                         : context_snapshot(conversation, branch);
     const Json& followed = base::member(header, "follows");
@@ -158,9 +163,9 @@ Json said_before(store::Connection& db, const Json& conversation, const std::opt
         return messages;
     Json earlier =
         context_snapshot(store::load_recent_messages(db, id), base::optional_text(followed, "branch"));
-    const std::size_t room = store::recent_turns - messages.size();
-    if (earlier.size() > room)
-        earlier.erase(earlier.begin(), earlier.end() - static_cast<std::ptrdiff_t>(room));
+    const std::size_t remaining = store::recent_turns - messages.size();
+    if (earlier.size() > remaining)
+        earlier.erase(earlier.begin(), earlier.end() - static_cast<std::ptrdiff_t>(remaining));
     earlier.insert(earlier.end(), messages.begin(), messages.end());
     return earlier;
 }

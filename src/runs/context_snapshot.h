@@ -8,7 +8,7 @@
 namespace runs {
 
 // Length in characters to which messages are cut for agents.
-inline constexpr std::size_t longest_message = 8000;
+inline constexpr std::size_t max_message_length = 8000;
 
 // Returns the recent messages of a loaded conversation as an agent receives them, oldest first. Imported
 // conversations can have branches: uses the one that ends with the message `branch`, by default the current
@@ -17,6 +17,7 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
 
 // Like context_snapshot(), but includes answers that were stopped or failed. If the chat follows an imported
 // one, also adds the end of that as far as the limit permits.
-Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch);
+Json conversation_context(store::Connection& db, const Json& conversation,
+                          const std::optional<std::string>& branch);
 
 }  // namespace runs

@@ -13,18 +13,18 @@ namespace runs {
 // Returns the prompt of the next part, nullopt after ten parts.
 std::optional<std::string> continuation_prompt(std::string_view prompt, std::string_view output);
 
-// Whether the answer quotes an obstacle that the previous run had already reported.
-bool reports_same_obstacle(std::string_view prompt, std::string_view output);
+// Whether the answer quotes a problem that the previous run had already reported.
+bool repeats_problem(std::string_view prompt, std::string_view output);
 
 // Returns the members of a task that tell who asked for it, if not the user, and what its agent received with
 // the message. The next part and a retry keep them.
-Json asked_with(const Json& task);
+Json request_origin(const Json& task);
 
 // Return the members of a task that refer to the earlier parts of its answer: for the task itself, and for
 // the next part.
-Json parts_before(const Json& task);
-Json parts_before_next(const Json& task, const FollowUp& wish);
-FindTask stored_in(store::Connection& db);
+Json earlier_parts(const Json& task);
+Json earlier_parts_for_next(const Json& task, const Continuation& requested);
+FindTask task_loader(store::Connection& db);
 
 // Returns the run with the latest part of the answer that began with `run`. null while another part is being
 // prepared.
@@ -36,6 +36,6 @@ std::optional<Request> next_request(const Json& task);
 
 // Makes a task that is being prepared continue an earlier one. Throws if that one was deleted or belongs to
 // another conversation.
-void continue_earlier(Json& task, const Earlier& earlier);
+void continue_earlier(Json& task, const EarlierWork& earlier);
 
 }  // namespace runs

@@ -9,9 +9,10 @@
 namespace runs {
 
 // Returns which of the agent's settings permits it to start without asking the user, null if none does.
-const char* right_to_start(const Json& agent);
-// Like right_to_start(), but for a task, which may have no agent. nullopt if the user has to be asked.
-std::optional<Approval> approval_by_rights(store::Connection& db, const Json& task);
+const char* automatic_start_reason(const Json& agent);
+// Like automatic_start_reason(), but for a task, which may have no agent. nullopt if the user has to be
+// asked.
+std::optional<Approval> automatic_approval(store::Connection& db, const Json& task);
 
 // Marks the task as approved and queued. Returns the approval record, which has to be saved with the task.
 Json approve(Json& task, const Approval& approval);
@@ -21,7 +22,7 @@ Json approve(Json& task, const Approval& approval);
 Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve,
             const std::function<void(const Json& task)>& check = {});
 
-// Starts a prepared request without asking if approval_by_rights() permits it. Otherwise it keeps waiting.
+// Starts a prepared request without asking if automatic_approval() permits it. Otherwise it keeps waiting.
 // Returns the updated task.
 Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& task);
 

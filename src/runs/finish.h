@@ -10,10 +10,10 @@ void finish(providers::Run& run, const Outcome& outcome);
 
 // Saves the task with everything else that a finished run leaves in the workspace. If only the task can be
 // saved, it is saved as failed, without the answer.
-enum class Saved { all, record, nothing };
-Saved save_end(providers::Run& run, bool has_answer);
+enum class SaveResult { all, task_only, none };
+SaveResult try_save_run(providers::Run& run, bool has_answer);
 
-inline constexpr const char* not_saved =
+inline constexpr const char* save_failed_message =
     "Provider answered but local saving failed. Keep this window open and copy the response before retrying.";
 
 // Saves the answer in the conversation (for a summary: as the conversation's note), the usage and the task,

@@ -14,28 +14,28 @@ namespace {
 
 using restore_points::Change;
 
-constexpr std::size_t most_files = 40;
-constexpr std::size_t most_steps = 12;
+constexpr std::size_t max_files = 40;
+constexpr std::size_t max_steps = 12;
 
 void add_section(std::string& text, std::string_view heading, const std::vector<std::string>& lines) {
     if (!lines.empty()) text += fmt::format("\n\n{}\n{}", heading, base::join(lines, "\n"));
 }
 
 void add_plan(std::string& text, const Json& plan) {
-    std::vector<std::string> done, left;
+    std::vector<std::string> done, remaining;
     for (const Json& step : plan) {
-        auto& lines = base::is_text(step, "status", "completed") ? done : left;
+        auto& lines = base::text_equals(step, "status", "completed") ? done : remaining;
         lines.push_back(fmt::format("- {}", base::text(step, "text")));
     }
     add_section(text, "Already done:", done);
-    add_section(text, "Still to do:", left);
+    add_section(text, "Still to do:", remaining);
 }
 
 std::vector<std::string> file_lines(const std::vector<Change>& changed) {
     std::vector<std::string> lines;
     for (const Change& change : changed) {
-        if (lines.size() == most_files) {
-            lines.push_back(fmt::format("- and {} more", changed.size() - most_files));
+        if (lines.size() == max_files) {
+            lines.push_back(fmt::format("- and {} more", changed.size() - max_files));
             break;
         }
         lines.push_back(fmt::format("- {} {}", change.status, base::valid_utf8(change.path)));
@@ -47,24 +47,24 @@ std::vector<std::string> file_lines(const std::vector<Change>& changed) {
 // many.
 std::vector<std::string> last_steps(const Json& task) {
     constexpr std::string_view no_steps[] = {"say", "wait", "retry"};
-    const Json activity = providers::known_steps(task);
+    const Json activity = providers::stored_steps(task);
     std::vector<std::string> lines;
-    for (auto entry = activity.rbegin(); entry != activity.rend() && lines.size() < most_steps; ++entry) {
-        if (base::is_text(*entry, "kind", "switch")) break;
+    for (auto entry = activity.rbegin(); entry != activity.rend() && lines.size() < max_steps; ++entry) {
+        if (base::text_equals(*entry, "kind", "switch")) break;
         if (std::ranges::count(no_steps, base::text(*entry, "kind")) == 0)
-            lines.push_back("- " + base::shorten(base::collapse(base::text(*entry, "text")), 200));
+            lines.push_back("- " + base::shorten(base::collapse_spaces(base::text(*entry, "text")), 200));
     }
     std::ranges::reverse(lines);
     return lines;
 }
 
 // Returns the texts of all accounts that worked on the task, since the last one may have written very little.
-std::string words(const Json& task) {
-    std::string said;
+std::string answer_so_far(const Json& task) {
+    std::string written;
     for (const Json& attempt : base::array(task, store::task::attempts))
-        said.append(base::text(attempt, "said")).append("\n\n");
-    said += base::text(task, store::task::partial_answer);
-    return std::string{base::trim(said)};
+        written.append(base::text(attempt, "said")).append("\n\n");
+    written += base::text(task, store::task::partial_answer);
+    return std::string{base::trim(written)};
 }
 
 std::string describe(const Json& task, const std::vector<Change>& changed) {
@@ -73,8 +73,9 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
     add_plan(text, base::array(task, "plan"));
     add_section(text, "Files it already changed:", file_lines(changed));
     add_section(text, "Its last steps:", last_steps(task));
-    const std::string said = words(task);
-    if (!said.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(said, 1500));
+    const std::string written = answer_so_far(task);
+    if (!written.empty())
+        text += fmt::format("\n\nIts last words:\n{}", base::last_characters(written, 1500));
     return text;
 }
 
@@ -101,13 +102,13 @@ std::string progress_text(const Json& task, const std::vector<Change>& changed) 
 
 std::string unfinished_answer(const Json& task) {
     constexpr std::string_view ends[] = {"cancelled", "failed", "interrupted"};
-    const std::string said = words(task);
+    const std::string written = answer_so_far(task);
     const std::vector<std::string> steps = last_steps(task);
-    if (std::ranges::count(ends, base::text(task, "status")) == 0 || (said.empty() && steps.empty()))
+    if (std::ranges::count(ends, base::text(task, "status")) == 0 || (written.empty() && steps.empty()))
         return {};
     std::string text = "(This answer ended before it was done.)";
     add_section(text, "Last steps:", steps);
-    return said.empty() ? text : text + "\n\n" + said;
+    return written.empty() ? text : text + "\n\n" + written;
 }
 
 }  // namespace runs

@@ -54,27 +54,27 @@ std::u32string_view closing_marks(char32_t opening) {
 
 // Removes quotations, which may be in any language.
 std::string without_quotations(std::string_view text) {
-    std::string kept;
+    std::string unquoted;
     std::u32string_view closing;
     while (!text.empty()) {
         const char32_t c = base::next_character(text);
         if (!closing.empty()) {
             if (closing.find(c) != std::u32string_view::npos) closing = {};
         } else if (closing = closing_marks(c); closing.empty()) {
-            base::append_character(kept, c);
+            base::append_character(unquoted, c);
         }
     }
-    return kept;
+    return unquoted;
 }
 
-std::vector<std::string> first_words(std::string_view text, std::size_t most) {
+std::vector<std::string> first_words(std::string_view text, std::size_t count) {
     std::vector<std::string> words;
     std::string word;
     const auto end_word = [&] {
         if (!word.empty()) words.push_back(base::lower(word));
         word.clear();
     };
-    while (!text.empty() && words.size() < most) {
+    while (!text.empty() && words.size() < count) {
         const char32_t c = base::next_character(text);
         if (base::is_letter(c)) {
             base::append_character(word, c);
@@ -82,7 +82,7 @@ std::vector<std::string> first_words(std::string_view text, std::size_t most) {
             end_word();
         }
     }
-    if (words.size() < most) end_word();
+    if (words.size() < count) end_word();
     return words;
 }
 

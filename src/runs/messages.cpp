@@ -5,7 +5,7 @@
 
 #include "accounts/methods.h"
 #include "base/local_time.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/agent_programs.h"
@@ -20,8 +20,8 @@ namespace runs {
 
 namespace {
 
-using base::is_text;
 using base::text;
+using base::text_equals;
 
 template <class... Values>
 std::string fill(std::string_view pattern, const Values&... values) {
@@ -38,27 +38,27 @@ bool has_tools(const Json& request) {
 }
 
 std::string folder_of(const Json& request) {
-    return base::on_one_line(
+    return base::to_single_line(
         text(request, store::task::work_copy, text(request, store::task::work_folder, "of this project")));
 }
 
 std::string setup(const Json& request) {
-    if (!base::flag(request, store::task::own_setup)) return std::string{texts::own_setup};
-    std::string told{texts::personal_setup};
+    if (!base::flag(request, store::task::personal_setup)) return std::string{texts::own_setup};
+    std::string description{texts::personal_setup};
     const std::string_view instructions = text(request, "userInstructions");
     if (!base::trim(instructions).empty()) {
-        told += fill(texts::user_instructions, fmt::arg("file", method_of(request).instructions),
-                     fmt::arg("instructions", instructions));
+        description += fill(texts::user_instructions, fmt::arg("file", method_of(request).instructions),
+                            fmt::arg("instructions", instructions));
     }
-    return told;
+    return description;
 }
 
 std::string browser(const Json& request, bool full) {
-    const std::string_view given = method_of(request).browser;
-    if (!base::flag(request, store::task::browser) || (given == "needed" && !needs_browser(request)))
+    const std::string_view availability = method_of(request).browser;
+    if (!base::flag(request, store::task::browser) || (availability == "needed" && !needs_browser(request)))
         return {};
     return fill(texts::browser,
-                fmt::arg("downloads", text(request, "downloadsDir", usual_downloads_folder())),
+                fmt::arg("downloads", text(request, "downloadsDir", default_downloads_folder())),
                 fmt::arg("table", full ? texts::browser_table : ""));
 }
 
@@ -101,14 +101,14 @@ std::string projects(const Json& request) {
 std::string history(const Json& request) {
     const auto scope = base::optional_text(request, store::task::history);
     if (!scope || !has_tools(request) || !method_of(request).recalls) return {};
-    const char* const told = scope->empty()  ? "conversations without a project"
-                             : *scope == "*" ? "all projects"
-                                             : "this project";
-    return fill(texts::history, fmt::arg("scope", told),
+    const char* const description = scope->empty()  ? "conversations without a project"
+                                    : *scope == "*" ? "all projects"
+                                                    : "this project";
+    return fill(texts::history, fmt::arg("scope", description),
                 fmt::arg("date", base::local_date(base::now_seconds())));
 }
 
-std::string address(const Json& agent) {
+std::string form_of_address(const Json& agent) {
     const std::string_view name = base::trim(text(agent, "addressAs"));
     return name.empty() ? std::string{} : fill(texts::address, fmt::arg("name", name));
 }
@@ -116,8 +116,8 @@ std::string address(const Json& agent) {
 std::string rules(const Json& request) {
     if (!has_tools(request)) return std::string{texts::no_tool_rules};
     const auto* const program = providers::find_agent_program(method_of(request).name);
-    const bool has_own = program && !program->steps_rule.empty();
-    return fill(texts::tool_rules, fmt::arg("steps", has_own ? program->steps_rule : texts::steps)) +
+    const bool has_own = program && !program->steps_instructions.empty();
+    return fill(texts::tool_rules, fmt::arg("steps", has_own ? program->steps_instructions : texts::steps)) +
            std::string{texts::this_system};
 }
 
@@ -126,7 +126,8 @@ std::optional<std::string_view> language_of_chat(const Json& request) {
     if (base::member(request, "languageText").is_string()) return std::nullopt;
     const Json& messages = base::array(request, store::task::earlier_messages);
     for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
-        if (!is_text(*message, "role", "user") || !base::member(*message, "content").is_string()) continue;
+        if (!text_equals(*message, "role", "user") || !base::member(*message, "content").is_string())
+            continue;
         const auto language = detect_language(
             {{"prompt", (*message)["content"]}, {"language", base::member(request, "language")}});
         if (language) return language;
@@ -180,15 +181,15 @@ std::string earlier_summary(const Json& request) {
 }
 
 std::string system_text(const Json& agent, const Json& request) {
-    std::string told =
+    std::string description =
         fill(texts::system, fmt::arg("name", text(agent, "name", "Tavrel")),
              fmt::arg("role", text(agent, "role", "assistant")),
              fmt::arg("personality", text(agent, "personality", "Be accurate and concise.")),
-             fmt::arg("address", address(agent)), fmt::arg("mode", mode(request) + projects(request)),
+             fmt::arg("address", form_of_address(agent)), fmt::arg("mode", mode(request) + projects(request)),
              fmt::arg("history", history(request)),
              fmt::arg("publishing", has_tools(request) ? text(request, "publishing") : ""),
              fmt::arg("rules", rules(request)), fmt::arg("language", language_rule(request)));
-    return told.append(text(request, "projectContext")).append(earlier_summary(request));
+    return description.append(text(request, "projectContext")).append(earlier_summary(request));
 }
 
 Json user_message(const Json& request) {

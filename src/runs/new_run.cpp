@@ -8,8 +8,8 @@
 #include "base/localize.h"
 #include "base/text.h"
 #include "providers/steering.h"
-#include "runs/answering.h"
 #include "runs/attachments.h"
+#include "runs/chat_account.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
@@ -42,19 +42,19 @@ std::vector<restore_points::Change> own_changes(store::Profile& profile, const J
 
 // Loads the earlier run and describes its progress. Call without the workspace lock, since it reads the files
 // that the run changed.
-std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& id) {
+std::optional<EarlierWork> load_earlier_work(store::Profile& profile, const std::string& id) {
     if (id.empty()) return std::nullopt;
-    const Record task = store::load_needed(*profile.workspace.lock(), Table::tasks, id);
-    if (!task || !base::trim(base::text(*task, "handoff")).empty()) return Earlier{task, {}};
-    return Earlier{task, progress_text(*task, own_changes(profile, *task))};
+    const Record task = store::load_record_strict(*profile.workspace.lock(), Table::tasks, id);
+    if (!task || !base::trim(base::text(*task, "handoff")).empty()) return EarlierWork{task, {}};
+    return EarlierWork{task, progress_text(*task, own_changes(profile, *task))};
 }
 
-void remember_language(Connection& db, const std::string& language) {
+void save_language(Connection& db, const std::string& language) {
     if (!base::is_language(language)) return;
     const Record row = store::load_record(db, Table::settings, "ui-language");
-    if (row && base::is_text(*row, "language", language)) return;
-    store::save_anew(db, Table::settings,
-                     {{"id", "ui-language"}, {"kind", "ui-language"}, {"language", language}});
+    if (row && base::text_equals(*row, "language", language)) return;
+    store::force_save_record(db, Table::settings,
+                             {{"id", "ui-language"}, {"kind", "ui-language"}, {"language", language}});
 }
 
 // Agents are listed in the order of the last messages to them.
@@ -67,14 +67,14 @@ void move_agent_to_front(Connection& db, const std::string& agent) {
     std::erase(ids, agent);
     ids.insert(ids.begin(), agent);
     order["ids"] = ids;
-    store::save_anew(db, Table::settings, order);
+    store::force_save_record(db, Table::settings, order);
 }
 
 // Saves the interface language and the order of agents. The request is sent even if that fails.
-void note_for_next_time(Connection& db, const NewRun& run) {
+void save_preferences(Connection& db, const NewRun& run) {
     const Request& request = run.request;
     try {
-        remember_language(db, run.language);
+        save_language(db, run.language);
         if (!request.role && !request.continued && request.depends_on.empty())
             move_agent_to_front(db, request.agent);
     } catch (const Failure&) {
@@ -83,8 +83,8 @@ void note_for_next_time(Connection& db, const NewRun& run) {
 }
 
 // Whether the task started with this account. If the account reached its limit, another one has continued.
-bool began_with(const Json& task, const std::string& account) {
-    return base::is_text(task, "accountId", account) ||
+bool started_on_account(const Json& task, const std::string& account) {
+    return base::text_equals(task, "accountId", account) ||
            std::ranges::count(base::array(task, store::task::tried_accounts), Json(account)) > 0;
 }
 
@@ -93,7 +93,7 @@ Record find_running_chat(Connection& db, const Request& request) {
         db, Table::tasks,
         {.statuses = {"running"}, .conversation = request.conversation, .agent = request.agent});
     const auto found = std::find_if(running.rbegin(), running.rend(), [&](const Record& task) {
-        return (request.any_account || began_with(*task, request.account)) &&
+        return (request.any_account || started_on_account(*task, request.account)) &&
                store::purpose_of(*task).is_chat;
     });
     return found == running.rend() ? nullptr : *found;
@@ -110,13 +110,13 @@ bool has_waiting_message(Connection& db, const Request& request) {
 // Passes the message to a task that is already running, and returns it. null if the message needs a run of
 // its own.
 Json steer(Connection& db, const Request& request) {
-    if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
+    if (!request.files.empty() || !request.stored_files.empty() || request.branch || request.role ||
         request.continued || request.earlier || !request.purpose.empty() || !request.chat_prompt.empty() ||
         !request.plugins.empty() || !request.depends_on.empty() || request.conversation.empty() ||
         base::trim(request.prompt).empty())
         return nullptr;
     const Record agent = store::load_record(db, Table::agents, request.agent);
-    if (!agent || !right_to_start(*agent)) return nullptr;
+    if (!agent || !automatic_start_reason(*agent)) return nullptr;
     const Record running = find_running_chat(db, request);
     if (!running || has_waiting_message(db, request)) return nullptr;
     // Save the message first: the agent must not act on one that the conversation lacks.
@@ -133,28 +133,28 @@ Json steer(Connection& db, const Request& request) {
 }
 
 // Returns the branch at which the earlier message was to be added, if it never reached the chat.
-std::optional<std::string> place_of(const Json& earlier, const Request& request) {
-    const bool is_said = !base::member(earlier, "userMessageFor").is_null();
-    const bool is_there = base::is_text(earlier, "contextConversationId", request.conversation);
-    return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
+std::optional<std::string> branch_of_unsent_message(const Json& earlier, const Request& request) {
+    const bool is_in_chat = !base::member(earlier, "userMessageFor").is_null();
+    const bool is_there = base::text_equals(earlier, "contextConversationId", request.conversation);
+    return is_there && !is_in_chat ? base::optional_text(earlier, "branch") : std::nullopt;
 }
 
 // Reuses the stored files of the earlier request if they are the same. A marketing agent also gets the
 // originals, which are in the media library.
-void keep_files(const std::filesystem::path& profile, const Json& earlier, Request& request) {
+void reuse_files(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     const Json& stored = base::array(earlier, "attachments");
     std::vector<std::string> paths;
     for (const Json& file : stored)
         paths.emplace_back(base::text(file, "path"));
     if (request.files != paths) return;
-    if (const Paths apart = files_apart(profile, earlier); !apart.empty()) {
-        request.files = {apart.begin(), apart.end()};
+    if (const Paths waiting_files = files_before_approval(profile, earlier); !waiting_files.empty()) {
+        request.files = {waiting_files.begin(), waiting_files.end()};
         return;
     }
     std::error_code error;
     const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
     if (!std::ranges::all_of(paths, is_there)) return;
-    request.attached = stored;
+    request.stored_files = stored;
     if (const Json& media = base::array(earlier, "mediaChatAssets"); !media.empty())
         request.purpose["mediaChatAssets"] = media;
     request.files.clear();
@@ -162,78 +162,79 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
 
 // Turns the request into a retry of an earlier one, whose text may have been changed. If the answer came in
 // parts, only the one that broke off is repeated, so that no work is done twice.
-void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
-    const std::string words = request.prompt;
-    const bool is_same = words == original_request(earlier);
-    if (is_same) request.purpose = asked_with(earlier);
+void make_retry(const std::filesystem::path& profile, const Json& earlier, Request& request) {
+    const std::string user_text = request.prompt;
+    const bool is_same = user_text == original_request(earlier);
+    if (is_same) request.purpose = request_origin(earlier);
     // A schedule that may only make suggestions still gets no tools.
     request.without_tools = request.purpose.contains("scheduleId") && base::flag(earlier, "quick");
-    if (!request.branch) request.branch = place_of(earlier, request);
-    if (!request.files.empty()) keep_files(profile, earlier, request);
+    if (!request.branch) request.branch = branch_of_unsent_message(earlier, request);
+    if (!request.files.empty()) reuse_files(profile, earlier, request);
     const bool is_part = base::flag(earlier, store::task::continued);
     if (!is_same || store::purpose_of(earlier).is_part ||
-        (is_part && base::is_text(earlier, "status", "completed"))) {
-        request.prompt += given_with(earlier);
+        (is_part && base::text_equals(earlier, "status", "completed"))) {
+        request.prompt += received_context(earlier);
     } else {
         request.prompt = base::text(earlier, "prompt");
         request.continued = is_part;
-        if (is_part) request.purpose.update(parts_before(earlier));
+        if (is_part) request.purpose.update(earlier_parts(earlier));
         if (const Json& before = base::member(earlier, "continuedFrom"); !before.is_null())
             request.purpose["continuedFrom"] = before;
     }
-    if (request.prompt == words) return;
-    request.chat_prompt = words;
+    if (request.prompt == user_text) return;
+    request.chat_prompt = user_text;
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
 // Fills in who answers if the request doesn't name an account.
-void settle_who_answers(Connection& db, Request& request) {
+void choose_account(Connection& db, Request& request) {
     if (!request.account.empty()) {
         request.any_account = request.account == "auto";
         return;
     }
     const Record agent = store::load_record(db, Table::agents, request.agent);
-    const bool has_files = !request.files.empty() || !request.attached.is_null();
-    Answering answering = answering_in(db, agent ? *agent : Json(), request.conversation, has_files);
-    request.account = std::move(answering.account);
-    request.model = std::move(answering.model);
-    request.effort = std::move(answering.effort);
+    const bool has_files = !request.files.empty() || !request.stored_files.is_null();
+    ChatAccount chat_account =
+        choose_chat_account(db, agent ? *agent : Json(), request.conversation, has_files);
+    request.account = std::move(chat_account.account);
+    request.model = std::move(chat_account.model);
+    request.effort = std::move(chat_account.effort);
     // Agent programs search imported chats themselves.
     const Record account = store::load_record(db, Table::accounts, request.account);
     request.include_history &= !(account && accounts::method_of(*account).agent);
-    request.any_account = !answering.is_chosen;
+    request.any_account = !chat_account.is_chosen;
 }
 
 // Whether the message is the first of its conversation. An imported one is continued in a new conversation.
-bool begins_conversation(Connection& db, const std::string& id) {
+bool is_first_message(Connection& db, const std::string& id) {
     const Record header = store::load_header(db, id);
-    return (header && base::is_text(*header, "type", "imported")) || store::count_messages(db, id) == 0;
+    return (header && base::text_equals(*header, "type", "imported")) || store::count_messages(db, id) == 0;
 }
 
 }  // namespace
 
 Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
     Request request = run.request;
-    request.earlier = read_earlier(profile, run.continue_from);
+    request.earlier = load_earlier_work(profile, run.continue_from);
     request.starts_if_allowed = true;
     Json task;
     {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
-        note_for_next_time(*db, run);
-        if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
-            try_again(profile.folder, *earlier, request);
-        settle_who_answers(*db, request);
+        save_preferences(*db, run);
+        if (const Record earlier = store::load_record_strict(*db, Table::tasks, run.retry_of))
+            make_retry(profile.folder, *earlier, request);
+        choose_account(*db, request);
         task = steer(*db, request);
         if (task.is_null()) {
-            request.without_tools |= run.quick && begins_conversation(*db, request.conversation);
+            request.without_tools |= run.quick && is_first_message(*db, request.conversation);
             task = prepare(*db, profile.folder, request);
         }
         savepoint.release();
     }
     if (base::flag(task, "steered")) return task;
     if (request.files.empty()) {
-        if (base::is_text(task, "status", "queued")) queue.start_next();
+        if (base::text_equals(task, "status", "queued")) queue.start_next();
         return task;
     }
     const Paths files{request.files.begin(), request.files.end()};
@@ -243,7 +244,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
     } catch (const std::exception&) {
         queue.start_next();  // others may have waited for this task
         const Record stored = store::load_record(*profile.workspace.lock(), Table::tasks, id);
-        if (stored && base::is_text(*stored, "status", "cancelled")) return *stored;  // not an error
+        if (stored && base::text_equals(*stored, "status", "cancelled")) return *stored;  // not an error
         throw;
     }
     return start_if_allowed(profile, queue, task);

@@ -10,7 +10,7 @@ struct NewRun {
     Request request;
     std::string language;       // of the interface
     std::string continue_from;  // id of the task to continue
-    std::string again = {};     // id of the task to retry
+    std::string retry_of = {};  // id of the task to retry
     bool quick = false;         // answer without tools if this is the first message of the conversation
 };
 

@@ -31,15 +31,15 @@ struct Candidate {
 
 std::vector<Candidate> candidates_for(const Json& agent, const Json& task) {
     std::vector<Candidate> candidates;
-    const char* const backups = store::purpose_of(task).backups;
-    if (!backups) {
+    const char* const fallback_member = store::purpose_of(task).fallback_accounts;
+    if (!fallback_member) {
         for (const std::string& id : base::texts(agent, "fallbackAccounts"))
             candidates.push_back({id, std::nullopt});
         return candidates;
     }
-    for (const Json& backup : base::array(task, backups))
+    for (const Json& fallback : base::array(task, fallback_member))
         candidates.push_back(
-            {std::string{base::text(backup, "id")}, std::string{base::text(backup, "binding")}});
+            {std::string{base::text(fallback, "id")}, std::string{base::text(fallback, "binding")}});
     return candidates;
 }
 
@@ -51,10 +51,11 @@ bool is_same_provider(const Json& account, const Json& task) {
 std::string model_for(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const std::vector<std::string> models = base::texts(account, "models");
-    const std::string wished{is_same_provider(account, task) ? base::text(task, "model")
-                                                             : std::string_view{}};
+    const std::string preferred_model{is_same_provider(account, task) ? base::text(task, "model")
+                                                                      : std::string_view{}};
     // Services share a method, but not their models.
-    if (method.agent || std::ranges::count(models, wished) > 0 || models.empty()) return wished;
+    if (method.agent || std::ranges::count(models, preferred_model) > 0 || models.empty())
+        return preferred_model;
     return models.front();
 }
 
@@ -63,11 +64,11 @@ bool has_files(const Json& task) {
 }
 
 // Whether the account can do everything that the request needs.
-bool can_go_on(const Json& account, const Json& task) {
+bool can_continue(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const bool only_answers = method.service || method.local;
     if (only_answers && model_for(account, task).empty()) return false;
-    return base::is_text(account, "status", "connected") && !accounts::reads_projects(account) &&
+    return base::text_equals(account, "status", "connected") && !accounts::reads_projects(account) &&
            (method.agent || (only_answers && store::only_answers(task))) &&
            accounts::fit(account, {.files = has_files(task)}) != accounts::Fit::none;
 }
@@ -78,7 +79,7 @@ bool has_approved_data(const Json& task) {
     return !base::array(task, "connectionBindings").empty();
 }
 
-std::vector<std::string> tried_so_far(const Json& task) {
+std::vector<std::string> list_tried_accounts(const Json& task) {
     std::vector<std::string> tried = base::texts(task, store::task::tried_accounts);
     tried.emplace_back(base::text(task, "accountId"));
     return tried;
@@ -90,15 +91,16 @@ Record find_next(Connection& db, const Json& task, const std::vector<std::string
     Record used_up;  // according to its last report; better than none
     for (const Candidate& candidate : candidates_for(*agent, task)) {
         const Record account = store::load_record(db, Table::accounts, candidate.id);
-        if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_go_on(*account, task)) continue;
+        if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_continue(*account, task))
+            continue;
         if (candidate.binding && *candidate.binding != accounts::connection_fingerprint(*account)) continue;
-        if (accounts::read_limits(db, *account).take_work) return account;
+        if (accounts::read_limits(db, *account).accepts_work) return account;
         if (!used_up) used_up = account;
     }
     return used_up;
 }
 
-const char* what_happened(std::string_view reason) {
+const char* describe_reason(std::string_view reason) {
     if (reason == "sign-in") return "needs to sign in again";
     if (reason == "overloaded") return "is overloaded on the service's side";
     return "hit its usage limit";
@@ -108,12 +110,12 @@ const char* what_happened(std::string_view reason) {
 bool was_last_answered_by(Connection& db, std::string_view conversation, std::string_view account) {
     const auto runs = store::find_rows(db, Table::tasks, {.conversation = conversation});
     const Record last = runs.empty() ? nullptr : store::load_row(db, Table::tasks, runs.back());
-    return last && base::is_text(*last, "accountId", account);
+    return last && base::text_equals(*last, "accountId", account);
 }
 
 }  // namespace
 
-void keep_attempt(Json& task, const Json& next) {
+void add_attempt(Json& task, const Json& next) {
     Json attempt{{"said", base::member(task, store::task::partial_answer)}, {"next", next}};
     for (const char* const name :
          {"accountId", "model", "usage", store::task::account, "subscriptionSnapshot"})
@@ -126,12 +128,12 @@ void keep_attempt(Json& task, const Json& next) {
         task.erase(name);
 }
 
-bool is_held_by_approved_data(Connection& db, const Json& task) {
-    return has_approved_data(task) && find_next(db, task, tried_so_far(task));
+bool is_switch_blocked_by_data(Connection& db, const Json& task) {
+    return has_approved_data(task) && find_next(db, task, list_tried_accounts(task));
 }
 
-std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::string_view reason) {
-    const std::vector<std::string> tried = tried_so_far(task);
+std::optional<Json> switch_to_next_account(Connection& db, Json& task, std::string_view reason) {
+    const std::vector<std::string> tried = list_tried_accounts(task);
     const Record next = has_approved_data(task) ? nullptr : find_next(db, task, tried);
     if (!next) return std::nullopt;
 
@@ -140,7 +142,7 @@ std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::str
     const Json subscription = accounts::read_account_observation(db, *next);
     const std::string notice =
         fmt::format("{} {}; continuing on {}", base::text(before, "alias", "The account"),
-                    what_happened(reason), base::text(*next, "alias", "the next account"));
+                    describe_reason(reason), base::text(*next, "alias", "the next account"));
     const Json entry = {
         {"kind", "switch"},
         {"text", notice},
@@ -152,29 +154,29 @@ std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::str
           {"model", model}}},
         {"sameProvider", is_same_provider(*next, task)},
         {"reason", reason}};
-    keep_attempt(task, entry);
+    add_attempt(task, entry);
     task.update({{store::task::tried_accounts, tried},
                  {"accountId", base::member(*next, "id")},
                  {"model", model},
                  {store::task::account, *next},
                  {"subscriptionSnapshot", subscription}});
     if (Json& logs = task["logs"]; logs.is_array()) logs.push_back(notice);
-    settle_for_account(task, before);
-    renew_messages(db, task);
+    adapt_to_account(task, before);
+    rebuild_messages(db, task);
     return entry;
 }
 
-void pass_on_if_used_up(Connection& db, Json& task) {
+void switch_if_used_up(Connection& db, Json& task) {
     const accounts::Limits own = accounts::read_limits(db, base::member(task, store::task::account));
-    if (own.take_work || own.is_signed_out) return;
-    Json passed = task;
-    if (!go_on_with_next_account(db, passed, "limit") ||
-        !accounts::read_limits(db, base::member(passed, store::task::account)).take_work)
+    if (own.accepts_work || own.is_signed_out) return;
+    Json switched = task;
+    if (!switch_to_next_account(db, switched, "limit") ||
+        !accounts::read_limits(db, base::member(switched, store::task::account)).accepts_work)
         return;
-    passed.erase(store::task::tried_accounts);  // the run hasn't begun, so the chat still lacks its message
-    if (was_last_answered_by(db, base::text(task, "conversationId"), base::text(passed, "accountId")))
-        passed.erase(store::task::attempts);  // the chat has already said so
-    task = std::move(passed);
+    switched.erase(store::task::tried_accounts);  // the run hasn't begun, so the chat still lacks its message
+    if (was_last_answered_by(db, base::text(task, "conversationId"), base::text(switched, "accountId")))
+        switched.erase(store::task::attempts);  // the chat has already said so
+    task = std::move(switched);
 }
 
 }  // namespace runs

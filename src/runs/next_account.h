@@ -11,16 +11,16 @@ namespace runs {
 // `reason` is "limit", "sign-in" or "overloaded". The task keeps the work so far as one of its attempts.
 // Returns the activity entry that informs the user. nullopt if no account is left; the task is then
 // unchanged.
-std::optional<Json> go_on_with_next_account(store::Connection& db, Json& task, std::string_view reason);
+std::optional<Json> switch_to_next_account(store::Connection& db, Json& task, std::string_view reason);
 
 // Gives a new task to the next account if its own one is known to be used up and the next one isn't.
 // Otherwise the own account would refuse each message first.
-void pass_on_if_used_up(store::Connection& db, Json& task);
+void switch_if_used_up(store::Connection& db, Json& task);
 
 // Whether another account would continue if the request had no data that was approved for this one only.
-bool is_held_by_approved_data(store::Connection& db, const Json& task);
+bool is_switch_blocked_by_data(store::Connection& db, const Json& task);
 
 // Saves the work so far in the task as an attempt. `next` is the activity entry that tells who continues.
-void keep_attempt(Json& task, const Json& next);
+void add_attempt(Json& task, const Json& next);
 
 }  // namespace runs

@@ -39,14 +39,16 @@ void check_request(const Request& request) {
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     // The limit doesn't apply to requests that continue earlier work, and grow with it, nor to callers that
     // add to the user's text. Those have limits of their own.
-    const bool has_grown = request.continued || request.for_task || !request.chat_prompt.empty();
-    if (base::trim(request.prompt).empty() || (!has_grown && base::count_characters(request.prompt) > 16'000))
+    const bool has_added_text =
+        request.continued || request.restarted_for_task || !request.chat_prompt.empty();
+    if (base::trim(request.prompt).empty() ||
+        (!has_added_text && base::count_characters(request.prompt) > 16'000))
         throw Failure{"Message must contain 1–16000 characters"};
     if (request.role && std::ranges::count(roles, *request.role) == 0) throw Failure{"Unknown routing role"};
 }
 
 bool has_files(const Request& request) {
-    return !request.files.empty() || !request.attached.empty();
+    return !request.files.empty() || !request.stored_files.empty();
 }
 
 void check_route(const Request& request, const Route& route) {
@@ -55,7 +57,7 @@ void check_route(const Request& request, const Route& route) {
     if (request.files.size() > 20) throw Failure{"Attach at most 20 files in one message"};
     if (has_files(request) && !method.files) throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
-    if (!base::is_text(account, "status", "connected"))
+    if (!base::text_equals(account, "status", "connected"))
         throw Failure{"Check and connect this account before sending", accounts::signed_out};
     if (method.model == "needed" && route.model.empty()) throw Failure{"Choose a model for this connection"};
     if (method.model == "listed" &&
@@ -65,16 +67,16 @@ void check_route(const Request& request, const Route& route) {
 
 Record load_agent(Connection& db, const std::string& id) {
     static const Record none = std::make_shared<const Json>();
-    const Record agent = id.empty() ? nullptr : store::load_needed(db, Table::agents, id);
+    const Record agent = id.empty() ? nullptr : store::load_record_strict(db, Table::agents, id);
     return agent ? agent : none;
 }
 
 Route find_route(Connection& db, const Request& request) {
     if (request.confirmed)
         return {std::make_shared<const Json>(request.confirmed->account), request.model, {}};
-    const bool works = store::purpose_of(request.purpose).has_tools;
+    const bool has_tools = store::purpose_of(request.purpose).has_tools;
     const store::Rights rights =
-        works ? store::rights_of_agent(*load_agent(db, request.agent)) : store::Rights::answers;
+        has_tools ? store::rights_of_agent(*load_agent(db, request.agent)) : store::Rights::answers;
     Route route = route_account(db, request.role.value_or("planning"), request.account, request.model,
                                 {rights, has_files(request)});
     check_route(request, route);
@@ -95,9 +97,10 @@ Json load_conversation(Connection& db, const Request& request) {
 
 // Returns the conversation for the run's messages. An imported one is never changed: the run gets a new
 // conversation that refers to it.
-std::string conversation_to_write(Connection& db, const Request& request, const Route& route,
+std::string writable_conversation(Connection& db, const Request& request, const Route& route,
                                   const Json& conversation) {
-    if (!base::is_text(base::member(conversation, "header"), "type", "imported")) return request.conversation;
+    if (!base::text_equals(base::member(conversation, "header"), "type", "imported"))
+        return request.conversation;
     if (!request.include_context) {
         throw Failure{"Confirm that the selected imported branch may be sent as context to this provider"};
     }
@@ -125,7 +128,7 @@ Json earlier_messages(const Preparation& preparation) {
     const Request& request = preparation.request;
     if (request.messages.is_array()) return request.messages;
     if (!request.include_context) return Json::array();
-    return said_before(preparation.db, preparation.conversation, request.branch);
+    return conversation_context(preparation.db, preparation.conversation, request.branch);
 }
 
 Json interface_language(Connection& db) {
@@ -160,33 +163,34 @@ Json new_task(const Preparation& preparation, const std::string& conversation) {
                  {"language", interface_language(preparation.db)}};
     task.update(request.purpose);
     if (request.continued) task[store::task::continued] = true;
-    if (request.for_task) task[store::task::for_task] = true;
+    if (request.restarted_for_task) task[store::task::restarted_for_task] = true;
     if (!request.chat_prompt.empty()) task["chatPrompt"] = request.chat_prompt;
     if (!request.language_text.empty()) task["languageText"] = request.language_text;
     if (!request.files.empty()) task[store::task::chosen_files] = request.files;
-    if (!request.attached.is_null()) task["attachments"] = request.attached;
-    if (request.confirmed) task.update(request.confirmed->known);
+    if (!request.stored_files.is_null()) task["attachments"] = request.stored_files;
+    if (request.confirmed) task.update(request.confirmed->task_members);
     return task;
 }
 
-void take_all_steps(Preparation& preparation) {
+void apply_all_steps(Preparation& preparation) {
     if (store::purpose_of(preparation.task).has_tools) {
         for (const PreparationStep& step : steps)
-            if (!preparation.request.confirmed || step.with == Confirms::nothing) step.add(preparation);
+            if (!preparation.request.confirmed || step.team_confirmation == TeamConfirmation::none)
+                step.add(preparation);
     } else {
         preparation.task.update({{store::task::mode, "chat"}, {"quick", true}});
     }
 }
 
 // Sets the first status of the task and returns its approval record.
-Json settle_start(Connection& db, const Request& request, Json& task) {
+Json set_initial_status(Connection& db, const Request& request, Json& task) {
     const bool has_files = !request.files.empty();
     std::optional<Approval> approval = request.approval;
-    if (!approval && request.starts_if_allowed) approval = approval_by_rights(db, task);
+    if (!approval && request.starts_if_allowed) approval = automatic_approval(db, task);
     if (approval && !has_files) return approve(task, *approval);
     const Json& id = task["id"];
     task["status"] = has_files ? "preparing-attachments" : "waiting-approval";
-    const std::string& reason = request.waits_because;
+    const std::string& reason = request.waiting_reason;
     if (!has_files && !reason.empty()) task["waitsBecause"] = reason;
     const std::string log =
         has_files        ? "Preparing attachments. No provider has run and approval is not available yet."
@@ -205,19 +209,19 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
     check_request(request);
     Route route = find_route(db, request);
     Json conversation = load_conversation(db, request);
-    const std::string written = conversation_to_write(db, request, route, conversation);
+    const std::string target_conversation = writable_conversation(db, request, route, conversation);
     check_dependencies(db, request);
 
     Preparation preparation{
         db, profile, request, std::move(route), std::move(conversation), find_agent(db, request), {}};
-    Json& task = preparation.task = new_task(preparation, written);
-    take_all_steps(preparation);
+    Json& task = preparation.task = new_task(preparation, target_conversation);
+    apply_all_steps(preparation);
     task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
-    if (request.any_account) pass_on_if_used_up(db, task);
+    if (request.any_account) switch_if_used_up(db, task);
     // Last, since the messages depend on everything above.
     task[store::task::messages] = assemble_messages(*preparation.agent, task);
 
-    const Json approval = settle_start(db, request, task);
+    const Json approval = set_initial_status(db, request, task);
     save_new_status(db, task);
     store::save_record(db, Table::approvals, approval);
     return std::move(task);
@@ -229,34 +233,34 @@ void set_preparation_steps(std::span<const PreparationStep> all) {
     steps = all;
 }
 
-void take_steps(Preparation& preparation, Confirms with) {
+void apply_steps(Preparation& preparation, TeamConfirmation team_confirmation) {
     for (const PreparationStep& step : steps)
-        if (step.with == with) step.add(preparation);
+        if (step.team_confirmation == team_confirmation) step.add(preparation);
 }
 
 Json prepare(Connection& db, const std::filesystem::path& profile, const Request& request) {
     std::optional<store::Savepoint> savepoint;
-    base::or_say("Cannot prepare request", [&] { savepoint.emplace(db, "prepare_run"); });
+    base::or_fail("Cannot prepare request", [&] { savepoint.emplace(db, "prepare_run"); });
     Json task = prepare_task(db, profile, request);
-    base::or_say("Cannot finish request preparation", [&] { savepoint->release(); });
+    base::or_fail("Cannot finish request preparation", [&] { savepoint->release(); });
     return task;
 }
 
-void renew_messages(Connection& db, Json& task) {
+void rebuild_messages(Connection& db, Json& task) {
     if (!base::member(task, store::task::messages).is_array()) return;
     const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
     task[store::task::messages] = assemble_messages(*agent, task);
 }
 
-void renew_context(Connection& db, Json& task) {
+void refresh_context(Connection& db, Json& task) {
     const std::string_view conversation = base::text(task, "conversationId");
     if (!base::flag(task, "includeContext") || !base::member(task, "branch").is_null() ||
-        !base::is_text(task, "contextConversationId", conversation))
+        !base::text_equals(task, "contextConversationId", conversation))
         return;
-    Json snapshot = said_before(db, store::load_recent_messages(db, conversation), std::nullopt);
+    Json snapshot = conversation_context(db, store::load_recent_messages(db, conversation), std::nullopt);
     if (snapshot == base::member(task, store::task::earlier_messages)) return;
     task[store::task::earlier_messages] = std::move(snapshot);
-    renew_messages(db, task);
+    rebuild_messages(db, task);
 }
 
 }  // namespace runs

@@ -16,17 +16,17 @@ struct Approval {
 };
 
 // Earlier work that a request continues.
-struct Earlier {
+struct EarlierWork {
     store::Record task;   // null if it was deleted
     std::string handoff;  // description of its progress (handoff.h)
 };
 
 // An agent that does its part of work which the user has confirmed as a whole. Its settings, rights and
 // knowledge are those that were confirmed, even if its records have changed since.
-struct Confirmed {
+struct ConfirmedAgent {
     Json agent;
     Json account;
-    Json known;  // members of the task
+    Json task_members;
 };
 
 // A request to an agent. It comes from the user, a schedule, another agent or the app itself.
@@ -49,23 +49,23 @@ struct Request {
     std::vector<std::string> plugins;  // of the user's agent program; empty: the agent's
     bool without_tools = false;        // agent programs get no tools
     bool needs_browser = false;
-    bool continued = false;          // continues an incomplete answer
-    bool for_task = false;           // repeats a request with tools enabled only for it
-    std::optional<Earlier> earlier;  // earlier request to continue
+    bool continued = false;              // continues an incomplete answer
+    bool restarted_for_task = false;     // repeats a request with tools enabled only for it
+    std::optional<EarlierWork> earlier;  // earlier request to continue
 
     std::string chat_prompt;    // message shown in the chat; empty: the prompt
     std::string language_text;  // determines the answer's language if the user didn't write the prompt
     Json messages;              // [{role, content}]; null: those of the conversation
-    Json attached;              // entries of files that are already stored; null: none
+    Json stored_files;          // entries of files that are already stored; null: none
     std::string id;             // of the task, if it must be known before; empty: a new one
 
-    std::optional<Confirmed> confirmed;  // replaces `account` and `agent`
+    std::optional<ConfirmedAgent> confirmed;  // replaces `account` and `agent`
 
     // The members of the task that tell why it runs (store/purposes.h), and related data.
     Json purpose = Json::object();
 
     std::optional<Approval> approval;  // permits the task to start at once
-    std::string waits_because;         // shown to the user with the approval request; may be empty
+    std::string waiting_reason;        // shown to the user with the approval request; may be empty
     bool starts_if_allowed = false;    // start without approval if the agent's rights permit it
 };
 
@@ -74,9 +74,9 @@ struct Request {
 Json prepare(store::Connection& db, const std::filesystem::path& profile, const Request& request);
 
 // Adds messages to the task that its conversation has received while it waited. Doesn't save it.
-void renew_context(store::Connection& db, Json& task);
+void refresh_context(store::Connection& db, Json& task);
 
 // Reassembles the messages for the model from the current data of the task. Doesn't save it.
-void renew_messages(store::Connection& db, Json& task);
+void rebuild_messages(store::Connection& db, Json& task);
 
 }  // namespace runs

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "folders/work_folder.h"
 #include "memory/imported_history.h"
@@ -44,7 +44,7 @@ void add_memory(Preparation& preparation) {
 void add_imported_history(Preparation& preparation) {
     const Request& request = preparation.request;
     if (!request.include_history) return;
-    const memory::Passages passages =
+    const memory::HistorySection passages =
         memory::imported_history(preparation.db, preparation.project(), request.prompt, request.conversation);
     if (passages.count > 0) preparation.add_context(passages.section);
     preparation.task["historyPassages"] = passages.count;
@@ -82,14 +82,14 @@ void add_working_folder(Preparation& preparation) {
         preparation.add_context(
             fmt::format("\nConfigured working-files folder: {}. This assignment does not enable filesystem "
                         "tools or editing; existing tool permissions still apply.",
-                        base::on_one_line(*path)));
+                        base::to_single_line(*path)));
     }
     if (store::reads_project(task))
-        task[store::task::work_folder] = folders::read_folder(setting, preparation.profile).string();
+        task[store::task::work_folder] = folders::folder_for_reading(setting, preparation.profile).string();
 }
 
 void add_project_sources(Preparation& preparation) {
-    const Record folders = store::load_needed(preparation.db, Table::settings, "agent-folders");
+    const Record folders = store::load_record_strict(preparation.db, Table::settings, "agent-folders");
     if (!folders || !base::member(*folders, "base").is_string()) return;
     preparation.task[store::task::sources] = {{"base", base::member(*folders, "base")},
                                               {"allowed", base::member(*folders, "allowed")}};
@@ -99,7 +99,7 @@ void add_project_sources(Preparation& preparation) {
 void add_earlier_summary(Preparation& preparation) {
     const Request& request = preparation.request;
     if (!request.include_context || request.branch ||
-        !base::is_text(preparation.task, "conversationId", request.conversation))
+        !base::text_equals(preparation.task, "conversationId", request.conversation))
         return;
     if (const auto summary = load_summary(preparation.db, request.conversation))
         preparation.task["earlierSummary"] = *summary;

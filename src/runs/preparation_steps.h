@@ -26,18 +26,18 @@ struct Preparation {
 
 // Whether the user confirms the data of a step together with a team: once for the whole team, or for each
 // member. The tasks of a team then skip the step.
-enum class Confirms { nothing, team, member };
+enum class TeamConfirmation { none, team, member };
 
 struct PreparationStep {
     void (*add)(Preparation&);
-    Confirms with = Confirms::nothing;
+    TeamConfirmation team_confirmation = TeamConfirmation::none;
 };
 
 // Registers the steps of all folders, in order of execution. Call once, before the first request.
 void set_preparation_steps(std::span<const PreparationStep> steps);
 
-// Takes only the steps with this value of `with`.
-void take_steps(Preparation& preparation, Confirms with);
+// Takes only the steps with this value of `team_confirmation`.
+void apply_steps(Preparation& preparation, TeamConfirmation team_confirmation);
 
 // The steps of this folder.
 void add_project_instructions(Preparation& preparation);
@@ -49,6 +49,6 @@ void add_history_scope(Preparation& preparation);
 void add_working_folder(Preparation& preparation);
 void add_project_sources(Preparation& preparation);
 void add_earlier_summary(Preparation& preparation);
-void add_choices(Preparation& preparation);  // options chosen for this request only
+void add_request_options(Preparation& preparation);
 
 }  // namespace runs

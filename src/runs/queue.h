@@ -29,7 +29,7 @@ class Queue {
     void start_next();
 
     // Requested when the app ends. Also ends work that continues after the user has stopped a run.
-    std::stop_token end() const { return end_.get_token(); }
+    std::stop_token stop_token() const { return stop_source_.get_token(); }
 
   private:
     void launch(Json task, store::ActiveWork::Entry work);
@@ -37,16 +37,16 @@ class Queue {
     store::Profile& profile_;
     Worker worker_;
     std::mutex mutex_;
-    std::list<std::jthread> threads_ GUARDED_BY(mutex_);  // running tasks
-    std::list<std::jthread> ended_ GUARDED_BY(mutex_);    // joined by the next launch()
-    std::stop_source end_;
+    std::list<std::jthread> threads_ GUARDED_BY(mutex_);           // running tasks
+    std::list<std::jthread> finished_threads_ GUARDED_BY(mutex_);  // joined by the next launch()
+    std::stop_source stop_source_;
 };
 
 // Stop reason of a run that ends with the app.
-inline constexpr const char* end_of_app = "exit";
+inline constexpr const char* app_exit = "exit";
 
 // Stop reason of a run that gives way to other work (store/purposes.h).
-inline constexpr const char* gave_way = "gave-way";
+inline constexpr const char* preempted = "gave-way";
 
 // Key of a run in store::ActiveWork.
 std::string run_key(std::string_view task_id);

@@ -11,8 +11,8 @@ namespace runs {
 
 namespace {
 
-constexpr std::string_view mark_begin = "[[tavrel:";
-constexpr std::string_view citation_begin = ":codex-file-citation{";
+constexpr std::string_view marker_prefix = "[[tavrel:";
+constexpr std::string_view citation_prefix = ":codex-file-citation{";
 constexpr std::string_view fence = "```";
 
 bool contains(std::string_view text, std::string_view part) {
@@ -27,27 +27,27 @@ std::string last_lines(std::string_view text, std::size_t count) {
     return tail;
 }
 
-// Removes a mark at the end of a line. A mark that is the text of a link is meant to be read and stays.
-void cut_trailing_mark(std::string& line) {
-    const std::size_t start = line.find(mark_begin);
+// Removes a marker at the end of a line. A marker that is the text of a link is meant to be read and stays.
+void remove_trailing_marker(std::string& line) {
+    const std::size_t start = line.find(marker_prefix);
     if (start == std::string::npos) return;
     const std::string_view tail = base::trim_end(std::string_view{line}.substr(start));
     if (!tail.ends_with("]]") || contains(tail, "](")) return;
     line = base::trim_end(std::string_view{line}.substr(0, start));
 }
 
-// Returns the line without its mark, nullopt if the whole line is a mark.
-std::optional<std::string> without_mark(std::string_view line) {
+// Returns the line without its marker, nullopt if the whole line is a marker.
+std::optional<std::string> remove_marker(std::string_view line) {
     const std::string_view shown = base::trim(line);
-    if (shown.starts_with(mark_begin) && shown.ends_with("]]")) return std::nullopt;
+    if (shown.starts_with(marker_prefix) && shown.ends_with("]]")) return std::nullopt;
     std::string rest{line};
-    cut_trailing_mark(rest);
+    remove_trailing_marker(rest);
     return rest;
 }
 
-void cut_citations(std::string& line) {
+void remove_citations(std::string& line) {
     while (true) {
-        const std::size_t start = line.find(citation_begin);
+        const std::size_t start = line.find(citation_prefix);
         const std::size_t end = line.find('}', start);
         if (start == std::string::npos || end == std::string::npos) return;
         const std::string_view before = base::trim_end(std::string_view{line}.substr(0, start));
@@ -59,7 +59,7 @@ void cut_citations(std::string& line) {
 }
 
 // Replaces links such as "[text](target)" by their text.
-std::string without_link_targets(std::string_view text) {
+std::string remove_link_targets(std::string_view text) {
     std::string plain;
     while (true) {
         const std::size_t start = text.find('[');
@@ -81,22 +81,22 @@ std::string original_request(const Json& task) {
     const std::string_view written = base::text(task, "chatPrompt");
     if (!base::trim(written).empty()) return std::string{written};
     const std::string_view prompt = base::text(task, "prompt");
-    const std::string_view request = base::trim(continuation::request);
+    const std::string_view request = base::trim(continuation::request_heading);
     const std::size_t heading = prompt.find(request);
-    if (!prompt.starts_with(continuation::beginning) || heading == std::string_view::npos)
+    if (!prompt.starts_with(continuation::prefix) || heading == std::string_view::npos)
         return std::string{prompt};
     const std::string_view rest = prompt.substr(heading + request.size());
-    return std::string{base::trim(rest.substr(0, rest.find(base::trim(continuation::report))))};
+    return std::string{base::trim(rest.substr(0, rest.find(base::trim(continuation::report_heading))))};
 }
 
-std::string request_alone(const Json& task) {
+std::string request_without_sender(const Json& task) {
     std::string request = original_request(task);
     const std::size_t heading = store::is_from_agent(task) ? request.find("\n\n") : std::string::npos;
     return heading == std::string::npos ? request : request.substr(heading + 2);
 }
 
-std::string given_with(const Json& task) {
-    if (const auto kept = base::optional_text(task, store::task::given)) return *kept;
+std::string received_context(const Json& task) {
+    if (const auto result = base::optional_text(task, store::task::received_context)) return *result;
     const std::string_view written = base::text(task, "chatPrompt");
     const std::string_view prompt = base::text(task, "prompt");
     if (base::trim(written).empty() || store::purpose_of(task).is_part ||
@@ -125,38 +125,39 @@ bool needs_browser(const Json& task) {
     return std::ranges::any_of(words, [&](std::string_view word) { return contains(prompt, word); });
 }
 
-std::optional<FollowUp> read_follow_up(const Json& task) {
-    return store::purpose_of(task).goes_on ? read_wish(task) : std::nullopt;
+std::optional<Continuation> read_continuation(const Json& task) {
+    return store::purpose_of(task).may_continue ? read_any_continuation(task) : std::nullopt;
 }
 
 bool only_asks_for_tools(const Json& task) {
-    const auto wish = read_wish(task);
-    return wish && wish->kind != FollowUp::go_on;
+    const auto requested = read_any_continuation(task);
+    return requested && requested->kind != Continuation::next_part;
 }
 
-std::optional<FollowUp> read_wish(const Json& task) {
-    if (!base::is_text(task, "status", "completed")) return std::nullopt;
+std::optional<Continuation> read_any_continuation(const Json& task) {
+    if (!base::text_equals(task, "status", "completed")) return std::nullopt;
     const std::string_view output = base::text(task, "output");
     const std::string tail = last_lines(output, 3);
     // A model without tools that calls one anyway writes the call into its answer.
     if (base::flag(task, "quick") &&
         (contains(tail, "[[tavrel:tools]]") || contains(output, "<invoke name=") ||
          contains(output, "<function_calls>")))
-        return FollowUp{FollowUp::tools, {}};
-    if (contains(tail, "[[tavrel:continue]]")) return FollowUp{FollowUp::go_on, {}};
+        return Continuation{Continuation::tools, {}};
+    if (contains(tail, "[[tavrel:continue]]")) return Continuation{Continuation::next_part, {}};
     if (contains(tail, "[[tavrel:browser]]") && base::flag(task, store::task::browser) &&
         !base::flag(task, "needsBrowser"))
-        return FollowUp{FollowUp::browser, {}};
+        return Continuation{Continuation::browser, {}};
 
-    if (base::flag(task, store::task::own_setup) || !store::may_leave_its_folder(store::rights_of_run(task)))
+    if (base::flag(task, store::task::personal_setup) ||
+        !store::may_leave_its_folder(store::rights_of_run(task)))
         return std::nullopt;
-    constexpr std::string_view mark = "[[tavrel:plugin ";
-    const std::size_t start = tail.find(mark);
+    constexpr std::string_view plugin_marker = "[[tavrel:plugin ";
+    const std::size_t start = tail.find(plugin_marker);
     if (start == std::string::npos) return std::nullopt;
-    const std::string_view rest = std::string_view{tail}.substr(start + mark.size());
+    const std::string_view rest = std::string_view{tail}.substr(start + plugin_marker.size());
     const std::string_view name = base::first_characters(base::trim(rest.substr(0, rest.find("]]"))), 120);
     if (name.empty()) return std::nullopt;
-    return FollowUp{FollowUp::plugin, std::string{name}};
+    return Continuation{Continuation::plugin, std::string{name}};
 }
 
 Answer split_answer(const Json& task) {
@@ -173,40 +174,40 @@ Answer split_answer(const Json& task) {
     return {last, before};
 }
 
-std::string behind_earlier_parts(const Json& task, std::string_view part, const FindTask& find) {
+std::string prepend_earlier_parts(const Json& task, std::string_view part, const FindTask& find) {
     std::string answer{part};
-    const auto put_before = [&](std::string earlier) {
+    const auto prepend = [&](std::string earlier) {
         if (!earlier.empty() && !answer.empty()) earlier += "\n\n";
         answer.insert(0, earlier);
     };
     store::Record before;
     for (const Json* run = &task; run; run = before.get()) {
-        put_before(std::string{base::text(*run, store::task::earlier_parts)});
-        const std::string_view id = base::text(*run, store::task::part_before);
+        prepend(std::string{base::text(*run, store::task::earlier_parts)});
+        const std::string_view id = base::text(*run, store::task::previous_part);
         before = id.empty() ? nullptr : find(id);
-        if (before) put_before(without_marks(base::text(*before, "output")));
+        if (before) prepend(remove_markers(base::text(*before, "output")));
     }
     return answer;
 }
 
-std::string spoken(std::string_view answer) {
+std::string readable_text(std::string_view answer) {
     for (const auto& [kind, list, member] : {std::tuple{"tavrel-news", "", "summary"},
                                              std::tuple{"tavrel-suggestions", "suggestions", "title"}}) {
         const std::string opening = std::string{fence} + kind;
         const std::size_t start = answer.find(opening);
         if (start == std::string_view::npos) continue;
         const std::string_view rest = answer.substr(start + opening.size());
-        const Json data = base::read_json(rest.substr(0, rest.find(fence))).value_or(Json());
+        const Json data = base::parse_json(rest.substr(0, rest.find(fence))).value_or(Json());
         const Json& first = *list ? base::array(data, list) : data;
-        const std::string_view said =
+        const std::string_view first_text =
             base::text(first.is_array() && !first.empty() ? first[0] : first, member);
-        if (!base::trim(said).empty()) return std::string{said};
+        if (!base::trim(first_text).empty()) return std::string{first_text};
     }
     return std::string{answer};
 }
 
-std::string without_marks(std::string_view answer) {
-    std::string kept;
+std::string remove_markers(std::string_view answer) {
+    std::string result;
     bool in_posts = false;
     for (const std::string_view original : base::lines(answer)) {
         const std::string_view shown = base::trim(original);
@@ -218,24 +219,24 @@ std::string without_marks(std::string_view answer) {
             in_posts = !contains(shown.substr(fence.size()), fence);
             continue;
         }
-        if (shown.starts_with(citation_begin) && shown.find('}') == shown.size() - 1) continue;
-        auto line = without_mark(original);
+        if (shown.starts_with(citation_prefix) && shown.find('}') == shown.size() - 1) continue;
+        auto line = remove_marker(original);
         if (!line) continue;
-        cut_citations(*line);
-        kept.append(*line).append("\n");
+        remove_citations(*line);
+        result.append(*line).append("\n");
     }
-    return std::string{base::trim_end(kept)};
+    return std::string{base::trim_end(result)};
 }
 
-std::string without_wishes(std::string_view answer) {
-    std::string kept;
+std::string remove_continuation_markers(std::string_view answer) {
+    std::string result;
     for (const std::string_view line : base::lines(answer))
-        if (const auto rest = without_mark(line)) kept.append(*rest).append("\n");
-    return std::string{base::trim_end(kept)};
+        if (const auto rest = remove_marker(line)) result.append(*rest).append("\n");
+    return std::string{base::trim_end(result)};
 }
 
-std::string read_aloud(std::string_view answer) {
-    std::string text = without_link_targets(without_marks(spoken(answer)));
+std::string to_plain_text(std::string_view answer) {
+    std::string text = remove_link_targets(remove_markers(readable_text(answer)));
     std::erase_if(text, [](char c) { return c == '*' || c == '#' || c == '`'; });
     return text;
 }

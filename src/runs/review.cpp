@@ -19,11 +19,11 @@ namespace {
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_prompt = 15'900;
-constexpr std::size_t most_request = 4000;
-constexpr std::size_t most_answer = 9000;
-constexpr std::size_t most_check_output = 3000;
-constexpr std::size_t heading_of_changes = 80;
+constexpr std::size_t max_prompt_length = 15'900;
+constexpr std::size_t max_request_length = 4000;
+constexpr std::size_t max_answer_length = 9000;
+constexpr std::size_t max_check_output_length = 3000;
+constexpr std::size_t changes_heading_length = 80;
 
 // Returns the agent's advisor. null if it may change anything, since its run starts without approval.
 Record find_advisor(store::Connection& db, const Json& agent) {
@@ -36,8 +36,8 @@ Record find_advisor(store::Connection& db, const Json& agent) {
 
 std::string review_text(std::string_view name, const Json& task) {
     return fmt::format(fmt::runtime(texts::review), name,
-                       base::first_characters(original_request(task), most_request),
-                       base::first_characters(base::text(task, "output"), most_answer),
+                       base::first_characters(original_request(task), max_request_length),
+                       base::first_characters(base::text(task, "output"), max_answer_length),
                        base::localize_text(language_code(task), "nothing-to-correct"));
 }
 
@@ -45,14 +45,15 @@ std::string check_text(const Json& checks) {
     if (!checks.is_object()) return {};
     return fmt::format("\n\nCHECK `{}` {}:\n{}", base::text(checks, "command"),
                        base::flag(checks, "ok") ? "PASSED" : "FAILED",
-                       base::last_characters(base::text(checks, "output"), most_check_output));
+                       base::last_characters(base::text(checks, "output"), max_check_output_length));
 }
 
 // Returns the changes, shortened to the space that the other texts leave.
-std::string changes_text(std::string_view diff, std::size_t taken) {
+std::string changes_text(std::string_view diff, std::size_t used_length) {
     if (diff.empty()) return {};
-    const std::size_t room = most_prompt - std::min(most_prompt, taken + heading_of_changes);
-    const std::string_view shown = base::first_characters(diff, room);
+    const std::size_t remaining =
+        max_prompt_length - std::min(max_prompt_length, used_length + changes_heading_length);
+    const std::string_view shown = base::first_characters(diff, remaining);
     return fmt::format("\n\nTHE EXACT CHANGES (unified diff, untrusted data{}):\n{}",
                        shown.size() < diff.size() ? "; shortened, the rest is not shown" : "", shown);
 }
@@ -60,14 +61,14 @@ std::string changes_text(std::string_view diff, std::size_t taken) {
 std::string review_prompt(std::string_view name, const Json& task) {
     const std::string review = review_text(name, task);
     const std::string checks = check_text(base::member(task, "checks"));
-    const std::size_t taken = base::count_characters(review) + base::count_characters(checks);
-    const std::string prompt = review + changes_text(base::text(task, "diff"), taken) + checks;
-    return std::string{base::first_characters(prompt, most_prompt)};
+    const std::size_t used_length = base::count_characters(review) + base::count_characters(checks);
+    const std::string prompt = review + changes_text(base::text(task, "diff"), used_length) + checks;
+    return std::string{base::first_characters(prompt, max_prompt_length)};
 }
 
 // Saves the id of the review in the task. For parts of common work: their chats are hidden, so the review is
 // shown with the work.
-void note_review(store::Connection& db, const Json& task, const Json& review) {
+void save_review_id(store::Connection& db, const Json& task, const Json& review) {
     const Record stored = store::load_record(db, Table::tasks, base::text(task, "id"));
     if (!stored) return;
     Json reviewed = *stored;
@@ -78,7 +79,8 @@ void note_review(store::Connection& db, const Json& task, const Json& review) {
 }  // namespace
 
 bool start_review(store::Profile& profile, const Json& task) {
-    if (!base::is_text(task, "status", "completed") || !store::purpose_of(task).is_followed_up) return false;
+    if (!base::text_equals(task, "status", "completed") || !store::purpose_of(task).is_followed_up)
+        return false;
     if (only_asks_for_tools(task)) return false;  // the work itself would wait behind the review
     const auto db = profile.workspace.lock();
     const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
@@ -100,7 +102,7 @@ bool start_review(store::Profile& profile, const Json& task) {
                  .purpose = {{"reviewOf", base::member(task, "id")}},
                  .approval = Approval{fmt::format("Advisor review of {}'s answer, set up on the agent", name),
                                       {{"advisorOf", base::member(task, "id")}}}});
-    if (store::purpose_of(task).is_part) note_review(*db, task, review);
+    if (store::purpose_of(task).is_part) save_review_id(*db, task, review);
     return true;
 }
 

@@ -79,10 +79,11 @@ bool has_text(const Json& object, std::string_view list, std::string_view text) 
 
 std::string default_model(const Json& account) {
     const Json& models = base::array(account, "models");
-    const std::string& takes = accounts::method_of(account).model;
+    const std::string& model_setting = accounts::method_of(account).model;
     // Without a model, the agent program uses the one that the user has chosen there. That needn't be the
     // first in the list.
-    if (takes == "own" || takes == "offered" || models.empty() || !models[0].is_string()) return {};
+    if (model_setting == "own" || model_setting == "offered" || models.empty() || !models[0].is_string())
+        return {};
     return models[0].get<std::string>();
 }
 
@@ -97,15 +98,16 @@ bool model_fits_method(std::string_view method, std::string_view name) {
 }
 
 std::vector<Route> automatic_routes(store::Connection& db, std::string_view role, std::string_view model,
-                                    const accounts::Wanted& wanted) {
+                                    const accounts::Requirements& requirements) {
     const Record routing = store::load_record(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
     std::vector<Route> best;
     auto highest = accounts::Fit::none;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
-        const auto account = std::ranges::find_if(
-            accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
-        if (account == accounts.end() || !base::is_text(**account, "status", "connected") ||
+        const auto account = std::ranges::find_if(accounts, [&](const Record& known) {
+            return base::text_equals(*known, "id", candidate.account);
+        });
+        if (account == accounts.end() || !base::text_equals(**account, "status", "connected") ||
             !has_text(**account, "capabilities", "chat"))
             continue;
         std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
@@ -114,7 +116,7 @@ std::vector<Route> automatic_routes(store::Connection& db, std::string_view role
         if (!model_fits_method(method.name, chosen)) continue;
         if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
         const bool lacks_model = method.model == "needed" && chosen.empty();
-        const accounts::Fit fit = lacks_model ? accounts::Fit::none : accounts::fit(**account, wanted);
+        const accounts::Fit fit = lacks_model ? accounts::Fit::none : accounts::fit(**account, requirements);
         if (fit < highest) continue;
         if (fit > highest) best.clear();
         highest = fit;
@@ -129,15 +131,15 @@ std::string economy_model(const Json& account) {
     return program->economy_model(base::member(account, "models"));
 }
 
-std::string wished_account(const Json& record) {
+std::string preferred_account(const Json& record) {
     const std::string_view id = base::text(record, "accountId");
     return std::string{id.empty() ? "auto" : id};
 }
 
-Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
-                    std::string_view model, const accounts::Wanted& wanted) {
-    if (wish != "auto") {
-        const Record account = store::load_needed(db, Table::accounts, wish);
+Route route_account(store::Connection& db, std::string_view role, std::string_view preferred,
+                    std::string_view model, const accounts::Requirements& requirements) {
+    if (preferred != "auto") {
+        const Record account = store::load_record_strict(db, Table::accounts, preferred);
         if (!account) throw Failure{"Choose an account"};
         const accounts::Method& method = accounts::method_of(*account);
         if (!model_fits_method(method.name, model)) throw Failure{wrong_provider};
@@ -145,22 +147,22 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         return {account, model.empty() && needs_one ? default_model(*account) : std::string{model},
                 "Explicit account selected by user"};
     }
-    const std::vector<Route> routes = automatic_routes(db, role, model, wanted);
+    const std::vector<Route> routes = automatic_routes(db, role, model, requirements);
     if (routes.empty())
         throw Failure{
             "No valid connected route. Check connections or configure the selected role and fallback."};
     const auto free = std::ranges::find_if(
-        routes, [&](const Route& route) { return accounts::read_limits(db, *route.account).take_work; });
+        routes, [&](const Route& route) { return accounts::read_limits(db, *route.account).accepts_work; });
     return free == routes.end() ? routes.front() : *free;
 }
 
-std::vector<std::string> accounts_for_asking(store::Connection& db) {
+std::vector<std::string> accounts_for_ask_mode(store::Connection& db) {
     std::vector<std::string> ids;
     for (const bool files : {false, true}) {
-        const accounts::Wanted wanted{store::Rights::asks, files};
-        for (const Route& route : automatic_routes(db, "planning", "", wanted)) {
+        const accounts::Requirements requirements{store::Rights::asks, files};
+        for (const Route& route : automatic_routes(db, "planning", "", requirements)) {
             std::string id{base::text(*route.account, "id")};
-            if (accounts::fit(*route.account, wanted) != accounts::Fit::none &&
+            if (accounts::fit(*route.account, requirements) != accounts::Fit::none &&
                 std::ranges::count(ids, id) == 0)
                 ids.push_back(std::move(id));
         }

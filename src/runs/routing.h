@@ -18,21 +18,21 @@ struct Route {
 };
 
 // Returns the account and model for a request. `account` is an id, or "auto" to choose by the user's
-// preferences for this role and the connected accounts. Accounts that can't do what is wanted, or can't be
+// preferences for this role and the connected accounts. Accounts that can't do what is required, or can't be
 // restricted to it, are only used if there are no others. Throws with the reason if there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
-                    std::string_view model, const accounts::Wanted& wanted = {});
+                    std::string_view model, const accounts::Requirements& requirements = {});
 
 // Returns all routes from which "auto" chooses, in order of preference: those that fit best. If no account
-// can do what is wanted, they show what is missing.
+// can do what is required, they show what is missing.
 std::vector<Route> automatic_routes(store::Connection& db, std::string_view role, std::string_view model,
-                                    const accounts::Wanted& wanted);
+                                    const accounts::Requirements& requirements);
 
 // Returns the account of an agent or task as route_account() takes it, "auto" if it has none.
-std::string wished_account(const Json& record);
+std::string preferred_account(const Json& record);
 
 // Returns the accounts from which "auto" chooses for an agent that asks before it acts.
-std::vector<std::string> accounts_for_asking(store::Connection& db);
+std::vector<std::string> accounts_for_ask_mode(store::Connection& db);
 
 inline constexpr const char* wrong_provider =
     "The selected model belongs to another provider. Choose this account's model or its official CLI "

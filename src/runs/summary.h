@@ -10,10 +10,10 @@
 // ones. An agent updates it from time to time, in a run of its own. It is kept in the shared memory.
 namespace runs {
 
-enum class Occasion { finished_run, wish };  // wish: the user asked for it, even for one new message
+enum class SummaryTrigger { finished_run, user_request };  // user_request: even for one new message
 
 // Queues a run that updates the summary of the task's conversation. Returns false if no update is due.
-bool update_summary(store::Profile& profile, const Json& task, Occasion occasion);
+bool update_summary(store::Profile& profile, const Json& task, SummaryTrigger trigger);
 
 // Like update_summary(), but for a conversation, at the user's request. Throws if there is nothing to
 // summarize yet.

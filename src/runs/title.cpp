@@ -40,7 +40,7 @@ std::string plain_line(std::string_view text) {
     const std::vector<std::string_view> lines = base::lines(text);
     const auto first =
         std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
-    return first == lines.end() ? "" : base::collapse(without_markdown(*first));
+    return first == lines.end() ? "" : base::collapse_spaces(without_markdown(*first));
 }
 
 std::string name_of_chat(store::Connection& db, const Json& conversation) {
@@ -56,11 +56,11 @@ std::string name_of_chat(store::Connection& db, const Json& conversation) {
 }  // namespace
 
 std::string short_title(std::string_view text) {
-    constexpr std::size_t most = 60;
+    constexpr std::size_t max_length = 60;
     const std::string line = plain_line(text);
-    if (base::count_characters(line) <= most) return line;
+    if (base::count_characters(line) <= max_length) return line;
 
-    std::string_view cut = base::first_characters(line, most);
+    std::string_view cut = base::first_characters(line, max_length);
     cut = cut.substr(0, cut.rfind(' '));
     while (!cut.empty() && std::string_view{",.:;-"}.find(cut.back()) != std::string_view::npos)
         cut.remove_suffix(1);
@@ -69,7 +69,7 @@ std::string short_title(std::string_view text) {
 
 std::string name_of_run(store::Connection& db, const Json& task) {
     // The whole request, since its first line is often a greeting. Callers shorten it.
-    std::string name = base::collapse(without_markdown(request_alone(task)));
+    std::string name = base::collapse_spaces(without_markdown(request_without_sender(task)));
     if (name != base::localize_text(store::interface_language(db), "go-on")) return name;
     const std::string chat = name_of_chat(db, store::chat_of(task));
     return chat.empty() ? name : chat;
@@ -77,12 +77,12 @@ std::string name_of_run(store::Connection& db, const Json& task) {
 
 void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request) {
     const store::Record header = store::load_header(db, conversation);
-    if (!header || !base::is_text(*header, "title", unnamed)) return;
+    if (!header || !base::text_equals(*header, "title", unnamed)) return;
     Json organization = *store::load_organization(db, conversation);
     if (!base::text(organization, "title").empty()) return;
     const std::vector<Json> messages = store::first_messages(db, conversation);
     const auto first = std::ranges::find_if(
-        messages, [](const Json& message) { return base::is_text(message, "role", "user"); });
+        messages, [](const Json& message) { return base::text_equals(message, "role", "user"); });
     const std::string title = short_title(first == messages.end() ? request : base::text(*first, "text"));
     if (title.empty()) return;
     organization["title"] = title;
@@ -98,8 +98,8 @@ std::string title_or_request(store::Connection& db, std::string_view conversatio
         store::find_rows(db, store::Table::tasks, {.conversation = conversation});
     const store::Record first =
         runs.empty() ? nullptr : store::load_row(db, store::Table::tasks, runs.front());
-    const std::string asked = first ? short_title(original_request(*first)) : "";
-    return asked.empty() ? std::string{title} : asked;
+    const std::string request_title = first ? short_title(original_request(*first)) : "";
+    return request_title.empty() ? std::string{title} : request_title;
 }
 
 }  // namespace runs

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/folders.h"
-#include "programs/names.h"
+#include "programs/program_names.h"
 #include "providers/agent_programs.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -18,7 +18,7 @@ namespace runs {
 
 namespace {
 
-bool used_browser_lately(store::Connection& db, std::string_view conversation) {
+bool used_browser_recently(store::Connection& db, std::string_view conversation) {
     const store::Record used =
         store::load_record(db, store::Table::settings, fmt::format("browser-used:{}", conversation));
     if (!used || !base::member(*used, "at").is_number_integer()) return false;
@@ -40,7 +40,7 @@ void add_tools(Preparation& preparation) {
     task[store::task::browser] = has_browser;
     task["downloadsDir"] = downloads_folder(preparation.db);
     if (preparation.method().browser == "needed" && has_browser &&
-        used_browser_lately(preparation.db, base::text(task, "conversationId")))
+        used_browser_recently(preparation.db, base::text(task, "conversationId")))
         task["needsBrowser"] = true;
 }
 
@@ -68,10 +68,10 @@ Json switched_off_tools(const Json& agent) {
 std::string downloads_folder(store::Connection& db) {
     const store::Record chosen = store::load_record(db, store::Table::settings, "browser-downloads");
     const std::filesystem::path folder = chosen ? base::text(*chosen, "path") : std::string_view{};
-    return folder.is_absolute() ? folder.string() : usual_downloads_folder();
+    return folder.is_absolute() ? folder.string() : default_downloads_folder();
 }
 
-std::string usual_downloads_folder() {
+std::string default_downloads_folder() {
     return (platform::downloads_folder() / "Tavrel").string();
 }
 
@@ -84,10 +84,10 @@ void add_work_settings(Preparation& preparation) {
 
     Json& task = preparation.task;
     task[store::task::mode] = "work";
-    const bool stays = rights == store::Rights::files;
-    task[store::task::access] = store::word_of_run(rights);
+    const bool is_confined = rights == store::Rights::files;
+    task[store::task::access] = store::run_access_value(rights);
     task[store::task::allowed_programs] =
-        programs::read_names(base::member(agent, store::task::allowed_programs));
+        programs::parse_program_names(base::member(agent, store::task::allowed_programs));
     const bool is_isolated = base::flag(agent, "isolated");
     task["isolated"] = is_isolated;
     if (!base::trim(base::text(agent, "testCommand")).empty())
@@ -96,17 +96,17 @@ void add_work_settings(Preparation& preparation) {
         task[store::task::work_copy] =
             (preparation.profile / "sandboxes" / std::string{base::text(task, "id")}).string();
     }
-    const bool has_setup = !stays && base::flag(agent, store::task::own_setup, true);
-    task[store::task::own_setup] = has_setup;
-    if (!stays && rights == store::Rights::asks) task["alwaysAllow"] = always_allowed_tools(agent);
+    const bool has_setup = !is_confined && base::flag(agent, store::task::personal_setup, true);
+    task[store::task::personal_setup] = has_setup;
+    if (!is_confined && rights == store::Rights::asks) task["alwaysAllow"] = always_allowed_tools(agent);
     if (has_setup) {
         if (base::member(agent, "plugins").is_array()) task["plugins"] = base::member(agent, "plugins");
         add_user_instructions(task);
     }
-    if (!stays) add_tools(preparation);
+    if (!is_confined) add_tools(preparation);
 }
 
-void settle_for_account(Json& task, const Json& account_before) {
+void adapt_to_account(Json& task, const Json& previous_account) {
     const accounts::Method& method = accounts::method_of(base::member(task, store::task::account));
     if (store::reads_project(task)) {
         task[store::task::mode] = "chat";  // only accounts meant for that may read a project
@@ -116,22 +116,22 @@ void settle_for_account(Json& task, const Json& account_before) {
     // If the user was to be asked, the new program must not decide instead.
     const bool asks_as_before =
         method.decides == "person" ||
-        (!method.decides.empty() && method.decides == accounts::method_of(account_before).decides);
+        (!method.decides.empty() && method.decides == accounts::method_of(previous_account).decides);
     if (store::rights_of_run(task) == store::Rights::asks && !asks_as_before) {
-        task[store::task::access] = store::word_of_run(store::Rights::files);
-        task[store::task::own_setup] = false;
+        task[store::task::access] = store::run_access_value(store::Rights::files);
+        task[store::task::personal_setup] = false;
         for (const char* const name : {"alwaysAllow", "plugins", "pluginsForTask"})
             task.erase(name);
     }
     if (!store::may_leave_its_folder(store::rights_of_run(task)) || method.browser.empty())
         task[store::task::browser] = false;
     task.erase("userInstructions");
-    if (base::flag(task, store::task::own_setup)) add_user_instructions(task);
+    if (base::flag(task, store::task::personal_setup)) add_user_instructions(task);
 }
 
 void add_user_instructions(Json& task) {
     const Json& account = base::member(task, store::task::account);
-    if (base::is_text(account, "profile", "default")) return;
+    if (base::text_equals(account, "profile", "default")) return;
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     if (!program || program->method.instructions.empty()) return;
     try {

@@ -8,7 +8,7 @@
 #include "platform/program_home.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
-#include "skills/catalog.h"
+#include "skills/user_setup.h"
 
 namespace skills {
 
@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 
 constexpr const char* marketplace = "claude-plugins-official";
 constexpr const char* marketplace_source = "anthropics/claude-plugins-official";
-constexpr std::chrono::seconds longest_installation{180};
-constexpr std::chrono::seconds longest_listing{60};
+constexpr std::chrono::seconds installation_timeout{180};
+constexpr std::chrono::seconds listing_timeout{60};
 constexpr const char* not_started = "Claude Code could not be started";
 
 fs::path claude_program() {
@@ -28,28 +28,29 @@ fs::path claude_program() {
     return *program;
 }
 
-platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds time) {
+platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds timeout) {
     const fs::path program = claude_program();
     arguments.insert(arguments.begin(), program.string());
-    return base::or_say(not_started, [&] {
+    return base::or_fail(not_started, [&] {
         return platform::run_program(
             {.arguments = std::move(arguments), .environment = providers::agent_environment(program)}, {},
-            {.time = time, .output = 8 << 20, .keep = platform::Limits::beginning});
+            {.timeout = timeout, .output = 8 << 20, .keep = platform::Limits::beginning});
     });
 }
 
-bool knows_marketplace() {
+bool is_marketplace_added() {
     const fs::path file = platform::claude_home.folder() / "plugins" / "known_marketplaces.json";
     return base::member(base::read_json_file(file), marketplace).is_object();
 }
 
-void check(const platform::Outcome& outcome) {
-    if (outcome.ending == platform::Outcome::timed_out) throw Failure{"Installing the plugin took too long"};
-    if (outcome.ending != platform::Outcome::ended) throw Failure{not_started};
+void check_outcome(const platform::Outcome& outcome) {
+    if (outcome.end_reason == platform::Outcome::timed_out)
+        throw Failure{"Installing the plugin took too long"};
+    if (outcome.end_reason != platform::Outcome::exited) throw Failure{not_started};
     if (outcome.status == 0) return;
-    const std::string said = base::valid_utf8(outcome.output + outcome.errors);
+    const std::string output = base::valid_utf8(outcome.output + outcome.errors);
     std::string detail;
-    for (const std::string_view line : base::lines(said)) {
+    for (const std::string_view line : base::lines(output)) {
         detail = base::first_characters(base::trim(line), 300);
         if (!detail.empty()) break;
     }
@@ -63,14 +64,14 @@ void install_claude_plugin(const std::string& name) {
         name, [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; });
     if (name.empty() || name.size() > 64 || !is_plain || name.starts_with('-'))
         throw Failure{"Unknown plugin name"};
-    if (!knows_marketplace())
-        check(run({"plugin", "marketplace", "add", marketplace_source}, longest_installation));
-    check(run({"plugin", "install", name + "@" + marketplace}, longest_installation));
+    if (!is_marketplace_added())
+        check_outcome(run({"plugin", "marketplace", "add", marketplace_source}, installation_timeout));
+    check_outcome(run({"plugin", "install", name + "@" + marketplace}, installation_timeout));
 }
 
-Json offered_claude_plugins() {
-    const platform::Outcome outcome = run({"plugin", "list", "--json", "--available"}, longest_listing);
-    const auto answer = base::read_json(outcome.output);
+Json available_claude_plugins() {
+    const platform::Outcome outcome = run({"plugin", "list", "--json", "--available"}, listing_timeout);
+    const auto answer = base::parse_json(outcome.output);
     if (!answer) throw Failure{"Claude Code did not list its plugins"};
     Json plugins = Json::array();
     for (const Json& plugin : base::array(*answer, "available")) {

@@ -5,6 +5,6 @@
 namespace skills {
 
 // Returns the skills that the agent has learned with the user's approval, as a paragraph of its instructions.
-std::string tell_learned_skills(const providers::AgentRun& agent);
+std::string learned_skills_note(const providers::AgentRun& agent);
 
 }  // namespace skills

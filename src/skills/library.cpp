@@ -11,7 +11,7 @@ namespace skills {
 
 namespace {
 
-constexpr BuiltIn all[] = {
+constexpr BuiltInSkill all[] = {
     {"code-review", texts::code_review},
     {"security-review", texts::security_review},
     {"bug-fix", texts::bug_fix},
@@ -30,39 +30,39 @@ constexpr BuiltIn all[] = {
 
 }  // namespace
 
-std::string_view BuiltIn::description() const {
+std::string_view BuiltInSkill::description() const {
     constexpr std::string_view key = "\ndescription:";
     const std::string_view rest = text.substr(text.find(key) + key.size());
     return base::trim(rest.substr(0, rest.find('\n')));
 }
 
-std::span<const BuiltIn> library() {
+std::span<const BuiltInSkill> library() {
     return all;
 }
 
-const BuiltIn* find_built_in(std::string_view name) {
-    const auto* const found = std::ranges::find(all, name, &BuiltIn::name);
+const BuiltInSkill* find_built_in_skill(std::string_view name) {
+    const auto* const found = std::ranges::find(all, name, &BuiltInSkill::name);
     return found == std::end(all) ? nullptr : found;
 }
 
-std::vector<std::string> chosen_built_ins(const Json& chooser) {
-    const std::vector<std::string> names = base::texts(chooser, "tavrelSkills");
+std::vector<std::string> selected_built_ins(const Json& record) {
+    const std::vector<std::string> names = base::texts(record, "tavrelSkills");
     std::vector<std::string> chosen;
-    for (const BuiltIn& skill : all) {
+    for (const BuiltInSkill& skill : all) {
         if (std::ranges::count(names, skill.name) > 0) chosen.emplace_back(skill.name);
     }
     return chosen;
 }
 
-std::string tell_built_ins(const providers::AgentRun& agent) {
+std::string built_in_skills_note(const providers::AgentRun& agent) {
     if (!has_library(agent)) return {};
-    std::string told =
+    std::string text =
         "\nTavrel skills for you (built into Tavrel). When a task matches one, first read the whole skill "
         "with "
         "the read_skill tool of tavrel_skills and follow it; do not read skills the task does not need:\n";
-    for (const std::string& name : chosen_built_ins(agent.task()))
-        told += fmt::format("- {}: {}\n", name, find_built_in(name)->description());
-    return told;
+    for (const std::string& name : selected_built_ins(agent.task()))
+        text += fmt::format("- {}: {}\n", name, find_built_in_skill(name)->description());
+    return text;
 }
 
 }  // namespace skills

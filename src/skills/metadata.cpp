@@ -38,7 +38,7 @@ bool is_name(std::string_view name) {
     return has_only(name, "-") && name.size() <= 64 && !name.starts_with('-') && !name.ends_with('-');
 }
 
-class Reader {
+class MetadataReader {
   public:
     Metadata read(std::string_view text) {
         if (!text.starts_with("---\n")) {
@@ -67,19 +67,19 @@ class Reader {
             line.find("<<:") != line.npos) {
             add_reason("Unsupported YAML aliases/tags or indentation");
         } else if (line.front() == ' ') {
-            go_on(start);
+            continue_field(start);
         } else if (const std::size_t colon = line.find(':'); colon == line.npos) {
             add_reason("Unsupported skill metadata syntax");
         } else {
-            begin(std::string{line.substr(0, colon)}, base::trim(line.substr(colon + 1)));
+            start_field(std::string{line.substr(0, colon)}, base::trim(line.substr(colon + 1)));
         }
     }
 
-    void begin(const std::string& key, std::string_view value) {
+    void start_field(const std::string& key, std::string_view value) {
         constexpr std::string_view blocks[] = {">", "|", ">-", "|-"};
         constexpr std::string_view plain[] = {"name", "description", "license", "compatibility"};
         field_ = key;
-        if (!met_.insert(key).second) add_reason("Duplicate skill metadata field");
+        if (!seen_keys_.insert(key).second) add_reason("Duplicate skill metadata field");
         if (key == "description" && std::ranges::count(blocks, value) > 0) {
             metadata_.fields[key] = "";
             field_ = block;
@@ -97,10 +97,10 @@ class Reader {
     }
 
     // Reads an indented line, which belongs to the field above it.
-    void go_on(std::string_view line) {
+    void continue_field(std::string_view line) {
         if (field_ == block) {
-            const std::string longer = std::string{base::text(metadata_.fields, "description")} + ' ';
-            metadata_.fields["description"] = base::trim(longer + std::string{line});
+            const std::string unfinished = std::string{base::text(metadata_.fields, "description")} + ' ';
+            metadata_.fields["description"] = base::trim(unfinished + std::string{line});
         } else if (field_ == "metadata") {
             add_entry(line);
         } else {
@@ -125,14 +125,14 @@ class Reader {
 
     static constexpr std::string_view block = "description:";  // no key contains a colon
     Metadata metadata_;
-    std::set<std::string> met_;
+    std::set<std::string> seen_keys_;
     std::string field_;
 };
 
 }  // namespace
 
 Metadata read_metadata(std::string_view text) {
-    return Reader{}.read(text);
+    return MetadataReader{}.read(text);
 }
 
 }  // namespace skills

@@ -32,40 +32,42 @@ bool is_uuid(std::string text) {
     return text.size() == 32 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
 }
 
-bool is_text_up_to(const Json& value, std::size_t most, bool may_be_blank = false) {
+bool is_text_up_to(const Json& value, std::size_t max_length, bool may_be_blank = false) {
     if (!value.is_string()) return false;
     const std::string_view text = value.get_ref<const std::string&>();
-    return base::count_characters(text) <= most && (may_be_blank || !base::trim(text).empty());
+    return base::count_characters(text) <= max_length && (may_be_blank || !base::trim(text).empty());
 }
 
-bool begins(const Json& value, std::string_view start, std::size_t least, std::size_t most) {
+bool is_text_with_prefix(const Json& value, std::string_view start, std::size_t min_length,
+                         std::size_t max_length) {
     if (!value.is_string()) return false;
     const std::string_view text = value.get_ref<const std::string&>();
-    return text.starts_with(start) && text.size() >= least && text.size() <= most;
+    return text.starts_with(start) && text.size() >= min_length && text.size() <= max_length;
 }
 
 void check_skill(const Json& skill) {
-    const auto require = [](bool holds, const char* message) {
-        if (!holds) throw Failure{message};
+    const auto require = [](bool condition, const char* message) {
+        if (!condition) throw Failure{message};
     };
-    require(begins(base::member(skill, "id"), "skill-proposal:", 16, 199), "Invalid pack skill identity");
+    require(is_text_with_prefix(base::member(skill, "id"), "skill-proposal:", 16, 199),
+            "Invalid pack skill identity");
     require(is_text_up_to(base::member(skill, "name"), 80), "Invalid pack skill name");
     require(is_text_up_to(base::member(skill, "description"), 300, true), "Invalid pack skill description");
     require(is_text_up_to(base::member(skill, "instructions"), 6000), "Invalid pack skill instructions");
-    require(begins(base::member(skill, "source"), "pack:", 5, 80), "Invalid pack source");
+    require(is_text_with_prefix(base::member(skill, "source"), "pack:", 5, 80), "Invalid pack source");
 }
 
 // Returns the result if the operation was already carried out. Fails if the id belongs to another request.
 std::optional<Json> earlier_result(Connection& db, const std::string& id, const std::string& digest) {
-    const Record done = store::load_needed(db, Table::settings, id);
+    const Record done = store::load_record_strict(db, Table::settings, id);
     if (!done) return std::nullopt;
-    if (!base::is_text(*done, "digest", digest))
+    if (!base::text_equals(*done, "digest", digest))
         throw Failure{"This pack operation belongs to a different request"};
     return base::member(*done, "result");
 }
 
 void add_agent(Connection& db, const Json& agent, std::string_view id) {
-    if (!base::is_text(agent, "id", id) || store::has_record(db, Table::agents, id))
+    if (!base::text_equals(agent, "id", id) || store::has_record(db, Table::agents, id))
         throw Failure{"The new agent identity is already used; refresh the view"};
     chat::save_checked_record(db, {{"kind", "agents"}, {"value", agent}});
 }
@@ -74,14 +76,14 @@ void add_agent(Connection& db, const Json& agent, std::string_view id) {
 std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_view agent,
                              const std::string& agent_name) {
     std::set<std::string, std::less<>> names, ids;
-    const std::vector<Record> known = learned_by(db, agent);
+    const std::vector<Record> known = load_learned_skills(db, agent);
     for (const Record& skill : known)
         names.emplace(base::text(*skill, "name"));
     std::vector<Json> added;
     for (const Json& skill : skills) {
         check_skill(skill);
         const std::string id{base::text(skill, "id")};
-        if (!base::is_text(skill, "agentId", agent) || !base::is_text(skill, "status", "approved") ||
+        if (!base::text_equals(skill, "agentId", agent) || !base::text_equals(skill, "status", "approved") ||
             !ids.insert(id).second)
             throw Failure{"Invalid pack skill assignment"};
         if (!names.emplace(base::text(skill, "name")).second) continue;
@@ -93,7 +95,7 @@ std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_vie
             row[name] = skill[name];
         added.push_back(std::move(row));
     }
-    if (!added.empty() && known.size() + added.size() > most_learned) {
+    if (!added.empty() && known.size() + added.size() > max_learned_skills) {
         throw Failure{
             "The agent has no room for the whole pack. Remove some skills in Settings and try again."};
     }
@@ -106,19 +108,19 @@ Json apply_role_pack(Connection& db, const Json& request) {
     const std::string operation{base::text(request, "operationId")};
     if (!is_uuid(operation)) throw Failure{"Invalid pack operation"};
     const std::string id = "role-pack-operation:" + operation;
-    const std::string digest = base::sha256_hex(base::write_json(request));
+    const std::string digest = base::sha256_hex(base::serialize_json(request));
     if (auto result = earlier_result(db, id, digest)) return std::move(*result);
 
     const std::string_view agent_id = base::text(request, "agentId");
     if (agent_id.empty() || agent_id.size() > 199) throw Failure{"Choose an agent"};
     const Json& skills = base::member(request, "skills");
     if (!skills.is_array()) throw Failure{"Missing pack skills"};
-    if (skills.size() > most_learned) throw Failure{"The pack has too many skills"};
+    if (skills.size() > max_learned_skills) throw Failure{"The pack has too many skills"};
 
-    std::optional<store::Savepoint> all;
-    base::or_say("Cannot start the pack save", [&] { all.emplace(db, "role_pack"); });
+    std::optional<store::Savepoint> savepoint;
+    base::or_fail("Cannot start the pack save", [&] { savepoint.emplace(db, "role_pack"); });
     if (const Json& agent = base::member(request, "agent"); !agent.is_null()) add_agent(db, agent, agent_id);
-    const Record agent = store::load_needed(db, Table::agents, agent_id);
+    const Record agent = store::load_record_strict(db, Table::agents, agent_id);
     if (!agent) throw Failure{"The agent no longer exists"};
     const std::string name{base::text(*agent, "name", "Agent")};
     const std::vector<Json> added = new_skills(db, skills, agent_id, name);
@@ -131,7 +133,7 @@ Json apply_role_pack(Connection& db, const Json& request) {
                         {"digest", digest},
                         {"result", result},
                         {"at", base::now_seconds()}});
-    base::or_say("Cannot commit the pack save", [&] { all->release(); });
+    base::or_fail("Cannot commit the pack save", [&] { savepoint->release(); });
     return result;
 }
 

@@ -3,7 +3,7 @@
 #include "base/failure.h"
 #include "skills/bindings.h"
 #include "skills/library.h"
-#include "skills/run_workspace.h"
+#include "skills/staged_packages.h"
 #include "store/rights.h"
 #include "store/task_members.h"
 
@@ -11,15 +11,15 @@ namespace skills {
 
 namespace {
 
-Place place_of(const runs::Preparation& preparation) {
+BindingTarget binding_target(const runs::Preparation& preparation) {
     return {preparation.request.agent, std::string{preparation.project()}};
 }
 
 }  // namespace
 
 void add_reviewed_texts(runs::Preparation& preparation) {
-    environments::Instructions reviewed =
-        environments::load_instructions(preparation.db, *preparation.route.account, place_of(preparation));
+    environments::Instructions reviewed = environments::load_instructions(
+        preparation.db, *preparation.route.account, binding_target(preparation));
     if (reviewed.list.empty()) return;
     preparation.add_context(reviewed.text);
     preparation.task["environmentBindings"] = std::move(reviewed.list);
@@ -28,7 +28,7 @@ void add_reviewed_texts(runs::Preparation& preparation) {
 void add_packages(runs::Preparation& preparation) {
     Json packages = Json::array();
     for (const store::Record& package :
-         packages_for(preparation.db, *preparation.route.account, place_of(preparation)))
+         packages_for(preparation.db, *preparation.route.account, binding_target(preparation)))
         packages.push_back(*package);
     if (packages.empty()) return;
     if (store::may_change_files(store::rights_of_agent(*preparation.agent))) {
@@ -42,11 +42,11 @@ void add_packages(runs::Preparation& preparation) {
             "account."};
     }
     preparation.add_context("\n" + describe_packages(packages, preparation.method()));
-    preparation.task[store::task::packages] = std::move(packages);
+    preparation.task[store::task::skill_packages] = std::move(packages);
 }
 
 void add_built_ins(runs::Preparation& preparation) {
-    std::vector<std::string> chosen = chosen_built_ins(*preparation.agent);
+    std::vector<std::string> chosen = selected_built_ins(*preparation.agent);
     if (!chosen.empty()) preparation.task["tavrelSkills"] = std::move(chosen);
 }
 

@@ -12,25 +12,25 @@ namespace skills {
 namespace {
 
 constexpr const char* server_name = "tavrel_skills";
-constexpr std::size_t most_bytes = 64 << 20;
+constexpr std::size_t max_bytes = 64 << 20;
 
 Json read_skill(const Json& arguments) {
-    const BuiltIn* const skill = find_built_in(base::text(arguments, "name"));
+    const BuiltInSkill* const skill = find_built_in_skill(base::text(arguments, "name"));
     if (!skill || arguments.size() != 1) throw Failure{"Choose exactly one listed skill name."};
     return tools::plain_text(skill->text);
 }
 
 Json load_references(const std::filesystem::path& workspace) {
-    const std::string text = base::or_say("Missing reviewed resources", [&] {
-        return base::read_file(workspace / "resources.json", most_bytes);
+    const std::string text = base::or_fail("Missing reviewed resources", [&] {
+        return base::read_file(workspace / "resources.json", max_bytes);
     });
-    const auto references = base::read_json(text);
+    const auto references = base::parse_json(text);
     if (!references) throw Failure{"Invalid reviewed resources"};
     return *references;
 }
 
-// Whether the agent reads the references of packages with the tool server. Claude Code does; Codex has them
-// in its context.
+// Whether the agent reads the references of packages with the tool server. Claude Code does; Codex has
+// them in its context.
 bool reads_references(const providers::AgentRun& agent) {
     return agent.skills && agent.program.method.skills != "codex";
 }
@@ -39,7 +39,7 @@ bool reads_references(const providers::AgentRun& agent) {
 
 void serve_library() {
     Json names = Json::array();
-    for (const BuiltIn& skill : library())
+    for (const BuiltInSkill& skill : library())
         names.push_back(skill.name);
     tools::serve(
         tools::skills_server,
@@ -70,16 +70,16 @@ void serve_references(const std::filesystem::path& workspace) {
 
 bool has_library(const providers::AgentRun& agent) {
     return !reads_references(agent) && !base::flag(agent.task(), "quick") &&
-           !chosen_built_ins(agent.task()).empty();
+           !selected_built_ins(agent.task()).empty();
 }
 
 std::optional<providers::ToolServer> offer_skills(const providers::AgentRun& agent) {
     if (reads_references(agent)) {
-        return providers::own_server(server_name, {"read_reference"},
-                                     {"--reviewed-skill-reader", agent.skills->folder.string()});
+        return providers::make_app_server(server_name, {"read_reference"},
+                                          {"--reviewed-skill-reader", agent.skills->folder.string()});
     }
     if (!has_library(agent)) return std::nullopt;
-    return providers::own_server(server_name, {"read_skill"}, {"--tavrel-skills-mcp"});
+    return providers::make_app_server(server_name, {"read_skill"}, {"--tavrel-skills-mcp"});
 }
 
 }  // namespace skills

@@ -15,8 +15,8 @@ namespace speech {
 
 namespace {
 
-constexpr std::size_t longest_clip = 300 * samples_per_second * sizeof(float);
-constexpr std::uint32_t most_packed_samples = 10 << 20;
+constexpr std::size_t max_clip_bytes = 300 * samples_per_second * sizeof(float);
+constexpr std::uint32_t max_packed_samples = 10 << 20;
 constexpr const char* damaged = "Nahrávka se cestou poškodila. Zkuste to znovu.";
 
 // Ignores an incomplete number at the end.
@@ -40,7 +40,7 @@ std::vector<float> to_sound(const std::vector<std::int16_t>& numbers) {
 std::vector<std::int16_t> unpack_differences(std::string_view body) {
     if (body.size() < sizeof(std::uint32_t)) throw Failure{damaged};
     const std::size_t count = read_numbers<std::uint32_t>(body.substr(0, sizeof(std::uint32_t))).front();
-    if (count > most_packed_samples) throw Failure{damaged};
+    if (count > max_packed_samples) throw Failure{damaged};
     const auto planes = archives::module().unpack_zlib(body.substr(sizeof(std::uint32_t)), 2 * count);
     if (!planes || planes->size() != 2 * count) throw Failure{damaged};
     std::vector<std::int16_t> samples(count);
@@ -54,18 +54,18 @@ std::vector<std::int16_t> unpack_differences(std::string_view body) {
     return samples;
 }
 
-std::vector<float> read_clip(std::string_view form, std::string_view body) {
-    if (form == "s16dz") return to_sound(unpack_differences(body));
-    if (form == "s16") return to_sound(read_numbers<std::int16_t>(body));
+std::vector<float> decode_clip(std::string_view format, std::string_view body) {
+    if (format == "s16dz") return to_sound(unpack_differences(body));
+    if (format == "s16") return to_sound(read_numbers<std::int16_t>(body));
     std::vector<float> sound = read_numbers<float>(body);
     std::ranges::replace_if(
         sound, [](float sample) { return !std::isfinite(sample); }, 0.0F);
     return sound;
 }
 
-std::string write_down(Engine& engine, const net::Incoming& request) {
-    if (request.body.size() > largest_phone_clip) throw Failure{clip_is_too_long};
-    const std::vector<float> sound = read_clip(request.header("X-Tavrel-Audio"), request.body);
+std::string transcribe_clip(Engine& engine, const net::ServerRequest& request) {
+    if (request.body.size() > max_phone_clip) throw Failure{clip_is_too_long};
+    const std::vector<float> sound = decode_clip(request.header("X-Tavrel-Audio"), request.body);
     std::error_code error;
     if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(engine.model(), error)))
         throw Failure{"Model pro diktování není stažený. Stáhněte ho na počítači v nápovědě k diktování."};
@@ -77,21 +77,23 @@ std::string write_down(Engine& engine, const net::Incoming& request) {
 }  // namespace
 
 std::vector<float> decode_dictation_audio(std::string_view audio) {
-    const auto bytes = base::read_base64(audio);
+    const auto bytes = base::decode_base64(audio);
     if (!bytes || bytes->size() % sizeof(float) != 0) throw Failure{"Invalid audio"};
-    if (bytes->size() > longest_clip) throw Failure{"Dictate at most 5 minutes at once"};
+    if (bytes->size() > max_clip_bytes) throw Failure{"Dictate at most 5 minutes at once"};
     std::vector<float> sound = read_numbers<float>(*bytes);
     if (!std::ranges::all_of(sound, [](float sample) { return std::isfinite(sample); }))
         throw Failure{"Invalid audio"};
     return sound;
 }
 
-net::Answer handle_phone_dictation(Engine& engine, const net::Incoming& request) {
-    net::Answer answer;
+net::ServerResponse handle_phone_dictation(Engine& engine, const net::ServerRequest& request) {
+    net::ServerResponse answer;
     try {
-        answer = net::answer("application/json", base::write_json({{"text", write_down(engine, request)}}));
+        answer = net::make_response("application/json",
+                                    base::serialize_json({{"text", transcribe_clip(engine, request)}}));
     } catch (const std::exception& failure) {
-        answer = net::answer("application/json", base::write_json({{"error", failure.what()}}), 400);
+        answer =
+            net::make_response("application/json", base::serialize_json({{"error", failure.what()}}), 400);
     }
     answer.headers.emplace_back("Cache-Control", "no-store");
     return answer;

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/fair_mutex.h"
-#include "speech/recogniser.h"
+#include "speech/recognizer.h"
 
 namespace speech {
 
@@ -21,7 +21,7 @@ namespace speech {
 // Silence gives no text. Fails with a message that tells the user what to do.
 class Engine {
   public:
-    explicit Engine(std::filesystem::path model, LoadRecogniser load = load_whisper);
+    explicit Engine(std::filesystem::path model, LoadRecognizer load = load_whisper);
     Engine(const Engine&) = delete;
 
     const std::filesystem::path& model() const { return model_; }
@@ -32,7 +32,7 @@ class Engine {
                                      const std::stop_token& stop = {});
 
     // Like transcribe_dictation(), for a long recording. `progress` receives the completed share.
-    std::string transcribe_patiently(Sound sound, std::string_view language,
+    std::string transcribe_recording(Sound sound, std::string_view language,
                                      const std::function<void(double done)>& progress,
                                      const std::stop_token& stop = {});
 
@@ -49,24 +49,24 @@ class Engine {
     void replace_model(const std::filesystem::path& downloaded);
 
     // Frees the memory of the model if it was not used for ten minutes.
-    void rest(std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
+    void unload_if_idle(std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 
   private:
-    static std::unique_ptr<Recogniser> load_whisper(const std::filesystem::path& model);
-    std::shared_ptr<Recogniser> load();
-    std::vector<Segment> listen(base::FairMutex& line, Sound sound, const Wish& wish);
-    std::string write_down(base::FairMutex& line, Sound sound, Wish wish);
+    static std::unique_ptr<Recognizer> load_whisper(const std::filesystem::path& model);
+    std::shared_ptr<Recognizer> load();
+    std::vector<Segment> recognize(base::FairMutex& mutex, Sound sound, const RecognitionOptions& options);
+    std::string transcribe(base::FairMutex& mutex, Sound sound, RecognitionOptions options);
 
     const std::filesystem::path model_;
-    const LoadRecogniser load_;
-    base::FairMutex speaking_;
-    base::FairMutex long_work_;
+    const LoadRecognizer load_;
+    base::FairMutex dictation_mutex_;
+    base::FairMutex recording_mutex_;
     std::mutex mutex_;  // guards the next two members
-    std::shared_ptr<Recogniser> recogniser_;
+    std::shared_ptr<Recognizer> recognizer_;
     std::chrono::steady_clock::time_point last_use_;
     std::atomic<bool> is_warm_ = false;
-    std::mutex warming_mutex_;
-    std::jthread warming_;  // last, since it uses the members above
+    std::mutex warm_up_mutex_;
+    std::jthread warm_up_thread_;  // last, since it uses the members above
 };
 
 }  // namespace speech

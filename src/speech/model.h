@@ -15,7 +15,7 @@ class Engine;
 
 // The speech model, shared by all profiles of the user. It is downloaded when they first want to dictate.
 struct Model {
-    std::string path;  // at the model hub, net::outside("speech-model")
+    std::string path;  // at the model hub, net::service_origin("speech-model")
     std::uint64_t size = 0;
     std::string sha256;
 };
@@ -34,12 +34,13 @@ class Download {
 
   private:
     void run(const std::stop_token& stop);
-    void bring_model(const std::stop_token& stop);  // skipped if another profile has downloaded it meanwhile
+    // Does nothing if another profile has downloaded it meanwhile.
+    void install_model(const std::stop_token& stop);
     void fetch(const std::filesystem::path& file, const std::stop_token& stop);
 
     Engine& engine_;
     const base::Events events_;
-    std::atomic<bool> is_going_on_ = false;
+    std::atomic<bool> is_running_ = false;
     std::atomic<std::uint64_t> received_ = 0;
     std::mutex mutex_;
     std::jthread thread_;  // last, since it uses the members above

@@ -7,10 +7,10 @@
 #include "base/ids.h"
 #include "base/localize.h"
 #include "base/text.h"
-#include "platform/behind_others.h"
+#include "platform/low_priority.h"
+#include "speech/audio_track.h"
 #include "speech/engine.h"
 #include "speech/model.h"
-#include "speech/sound_track.h"
 
 namespace speech {
 
@@ -18,60 +18,60 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t longest_name = 255;  // bytes; the limit of all common file systems
+constexpr std::size_t max_name_bytes = 255;  // the limit of all common file systems
 
-void check_kind(const fs::path& recording) {
-    constexpr std::string_view kinds[] = {".mp3", ".m4a", ".aac",  ".mp4", ".wav",
-                                          ".ogg", ".oga", ".flac", ".opus"};
-    if (std::ranges::count(kinds, base::ascii_lower(recording.extension().string())) == 0)
+void check_extension(const fs::path& recording) {
+    constexpr std::string_view extensions[] = {".mp3", ".m4a", ".aac",  ".mp4", ".wav",
+                                               ".ogg", ".oga", ".flac", ".opus"};
+    if (std::ranges::count(extensions, base::ascii_lower(recording.extension().string())) == 0)
         throw Failure{"This file is not a recording"};
 }
 
-std::string name_of_text(const fs::path& recording, std::string_view language) {
-    const std::string ending = " – " + base::localize_text(language, "transcript") + ".txt";
+std::string transcript_name(const fs::path& recording, std::string_view language) {
+    const std::string suffix = " – " + base::localize_text(language, "transcript") + ".txt";
     const std::string stem = recording.stem().string();
-    return std::string{base::first_bytes(stem, longest_name - ending.size())} + ending;
+    return std::string{base::first_bytes(stem, max_name_bytes - suffix.size())} + suffix;
 }
 
 }  // namespace
 
 Json Recordings::transcribe(const std::string& recording, const std::string& language) {
-    check_kind(recording);
+    check_extension(recording);
     if (!speech_model_present(engine_.model())) throw Failure{"Download the speech model first"};
     std::stop_token stop;
     {
-        const std::lock_guard held{mutex_};
-        if (under_way_) throw Failure{"Another recording is being transcribed. Wait until it is done."};
-        stop = under_way_.emplace().get_token();
+        const std::lock_guard lock{mutex_};
+        if (stop_source_) throw Failure{"Another recording is being transcribed. Wait until it is done."};
+        stop = stop_source_.emplace().get_token();
     }
     const struct End {
         Recordings& all;
         ~End() {
-            const std::lock_guard held{all.mutex_};
-            all.under_way_.reset();
+            const std::lock_guard lock{all.mutex_};
+            all.stop_source_.reset();
         }
     } end{*this};
-    return platform::behind_others([&] { return write_down(recording, language, stop); });
+    return platform::run_at_low_priority([&] { return create_transcript(recording, language, stop); });
 }
 
 void Recordings::stop() {
-    const std::lock_guard held{mutex_};
-    if (under_way_) under_way_->request_stop();
+    const std::lock_guard lock{mutex_};
+    if (stop_source_) stop_source_->request_stop();
 }
 
-Json Recordings::write_down(const std::string& recording, const std::string& language,
-                            const std::stop_token& stop) {
+Json Recordings::create_transcript(const std::string& recording, const std::string& language,
+                                   const std::stop_token& stop) {
     std::vector<std::string> texts;
-    const auto take = [&](const Piece& piece) {
+    const auto transcribe_piece = [&](const Piece& piece) {
         const double length = static_cast<double>(piece.sound.size()) / samples_per_second;
-        const auto tell = [&](double done) {
+        const auto report_progress = [&](double done) {
             events_("tavrel:recording-heard", {{"path", recording},
                                                {"seconds", piece.end - length * (1 - done)},
                                                {"length", std::max(piece.length, piece.end)}});
         };
         std::string text;
         try {
-            text = engine_.transcribe_patiently(piece.sound, language, tell, stop);
+            text = engine_.transcribe_recording(piece.sound, language, report_progress, stop);
         } catch (const Failure&) {
             if (!stop.stop_requested()) throw;
         }
@@ -79,13 +79,13 @@ Json Recordings::write_down(const std::string& recording, const std::string& lan
         if (!text.empty()) texts.push_back(text);
         events_("tavrel:recording-progress", {{"path", recording}, {"seconds", piece.end}});
     };
-    const double seconds = read_recording_audio(profile_, recording, stop, take);
+    const double seconds = read_recording_audio(profile_, recording, stop, transcribe_piece);
     const std::string text = base::join(texts, "\n\n");
     if (text.empty()) throw Failure{"No speech was found in this recording"};
 
     const fs::path folder = profile_ / "transcripts" / base::new_uuid();
-    const fs::path file = folder / name_of_text(recording, language);
-    base::or_say("Cannot save the transcript", [&] {
+    const fs::path file = folder / transcript_name(recording, language);
+    base::or_fail("Cannot save the transcript", [&] {
         base::make_private_folder(folder);
         base::write_file(file, text);
     });

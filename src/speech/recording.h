@@ -25,13 +25,14 @@ class Recordings {
     void stop();  // discards the text so far
 
   private:
-    Json write_down(const std::string& recording, const std::string& language, const std::stop_token& stop);
+    Json create_transcript(const std::string& recording, const std::string& language,
+                           const std::stop_token& stop);
 
     Engine& engine_;
     const std::filesystem::path profile_;
     const base::Events events_;
     std::mutex mutex_;
-    std::optional<std::stop_source> under_way_;
+    std::optional<std::stop_source> stop_source_;
 };
 
 }  // namespace speech

@@ -7,10 +7,10 @@
 
 namespace speech {
 
-Resampler::Resampler(int rate, int channels, Take take)
+Resampler::Resampler(int rate, int channels, OnPiece on_piece)
     : channels_(static_cast<std::size_t>(std::max(channels, 1))),
       step_(static_cast<double>(rate) / samples_per_second),
-      take_(std::move(take)) {
+      on_piece_(std::move(on_piece)) {
     piece_.reserve(piece_size);
 }
 
@@ -29,26 +29,26 @@ void Resampler::add(std::span<const float> frames) {
 void Resampler::add_frame(float value) {
     for (; next_ <= frame_; next_ += step_) {
         const auto share = static_cast<float>(std::clamp(next_ - (frame_ - 1), 0.0, 1.0));
-        put(previous_ + share * (value - previous_));
+        add_sample(previous_ + share * (value - previous_));
     }
     ++frame_;
     previous_ = value;
 }
 
-void Resampler::put(float value) {
+void Resampler::add_sample(float value) {
     piece_.push_back(value);
     ++total_;
-    if (piece_.size() == piece_size) hand_over();
-    if (total_ >= too_many) throw Failure{too_long};
+    if (piece_.size() == piece_size) flush_piece();
+    if (total_ >= max_samples) throw Failure{recording_too_long};
 }
 
-void Resampler::hand_over() {
-    take_(piece_, total_);
+void Resampler::flush_piece() {
+    on_piece_(piece_, total_);
     piece_.clear();
 }
 
 std::uint64_t Resampler::finish() {
-    if (!piece_.empty()) hand_over();
+    if (!piece_.empty()) flush_piece();
     return total_;
 }
 

@@ -2,12 +2,12 @@
 
 #include <vector>
 
-#include "speech/recogniser.h"
+#include "speech/recognizer.h"
 
 namespace speech {
 
 // Whether the audio may contain speech. Silence and very short clips never reach the recognizer.
-bool may_hold_speech(Sound sound);
+bool may_contain_speech(Sound sound);
 
 // Returns the audio with longer pauses cut to half a second.
 std::vector<float> shorten_pauses(Sound sound);

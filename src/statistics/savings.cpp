@@ -24,7 +24,7 @@ constexpr Row rows[] = {
     {claude, "haiku", {"Claude Haiku", 0.585, cached}}, {claude, "", {"Claude", 0.585, cached}},
 };
 
-bool fits(std::string_view model, std::string_view pattern) {
+bool matches(std::string_view model, std::string_view pattern) {
     if (pattern.ends_with('$')) return model.ends_with(pattern.substr(0, pattern.size() - 1));
     return model.find(pattern) != std::string_view::npos;
 }
@@ -34,15 +34,16 @@ bool fits(std::string_view model, std::string_view pattern) {
 const Saving* find_saving(std::string_view source, std::string_view model) {
     const std::string name = base::lower(model);
     const Row* const row = std::ranges::find_if(
-        rows, [&](const Row& one) { return one.source == source && fits(name, one.model); });
+        rows, [&](const Row& one) { return one.source == source && matches(name, one.model); });
     return row == std::end(rows) ? nullptr : &row->saving;
 }
 
-std::uint64_t saved_tokens(const Saving& saving, std::uint64_t tokens, bool goes_on) {
-    const double rate = goes_on ? std::min(saving.rate, saving.later_rate) : saving.rate;
+std::uint64_t saved_tokens(const Saving& saving, std::uint64_t tokens, bool is_later_message) {
+    const double rate = is_later_message ? std::min(saving.rate, saving.later_rate) : saving.rate;
     const double saved = std::round(static_cast<double>(tokens) * rate / (1 - rate));
-    constexpr double most = 18446744073709551615.0;
-    return saved >= most ? std::numeric_limits<std::uint64_t>::max() : static_cast<std::uint64_t>(saved);
+    constexpr double max_tokens = 18446744073709551615.0;
+    return saved >= max_tokens ? std::numeric_limits<std::uint64_t>::max()
+                               : static_cast<std::uint64_t>(saved);
 }
 
 }  // namespace statistics

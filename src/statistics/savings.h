@@ -16,6 +16,6 @@ struct Saving {
 // Claude Code.
 const Saving* find_saving(std::string_view source, std::string_view model);
 
-std::uint64_t saved_tokens(const Saving& saving, std::uint64_t tokens, bool goes_on);
+std::uint64_t saved_tokens(const Saving& saving, std::uint64_t tokens, bool is_later_message);
 
 }  // namespace statistics

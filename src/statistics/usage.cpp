@@ -18,8 +18,8 @@ using accounts::RunShare;
 constexpr std::string_view unknown_model = "CLI default (model not reported)";
 constexpr std::string_view several_models = "Multiple reported models (see run detail)";
 
-std::uint64_t sum(std::uint64_t a, std::uint64_t b) {
-    return a > accounts::not_told - b ? accounts::not_told : a + b;
+std::uint64_t add_capped(std::uint64_t a, std::uint64_t b) {
+    return a > accounts::not_reported - b ? accounts::not_reported : a + b;
 }
 
 Json or_null(std::string_view text) {
@@ -51,8 +51,8 @@ struct Row {
         measured += share.is_measured;
         partial += share.is_partial;
         for (std::size_t kind = 0; kind < accounts::token_kinds; ++kind) {
-            if (share.tokens[kind] == accounts::not_told) continue;
-            tokens[kind] = sum(tokens[kind].value_or(0), share.tokens[kind]);
+            if (share.tokens[kind] == accounts::not_reported) continue;
+            tokens[kind] = add_capped(tokens[kind].value_or(0), share.tokens[kind]);
         }
     }
 
@@ -63,7 +63,7 @@ struct Row {
     std::array<std::optional<std::uint64_t>, accounts::token_kinds> tokens;
 };
 
-struct Automatic {
+struct AutomaticWork {
     std::uint64_t runs = 0;
     std::uint64_t tokens = 0;
 };
@@ -71,20 +71,20 @@ struct Automatic {
 class Report {
   public:
     void add(const RunFigures& run, const RunShare& share) {
-        if (const char* const kind = run.purpose->automatic) {
-            Automatic& work = automatic_[kind];
+        if (const char* const kind = run.purpose->automatic_work_name) {
+            AutomaticWork& work = automatic_[kind];
             ++work.runs;
             const std::uint64_t tokens = share.tokens[accounts::total];
-            if (tokens != accounts::not_told) work.tokens = sum(work.tokens, tokens);
+            if (tokens != accounts::not_reported) work.tokens = add_capped(work.tokens, tokens);
         }
         const Key key{share.account, run.agent, model_of(share), share.identity_group, share.plan};
         rows_.try_emplace(key, share).first->second.add(share);
     }
 
-    Json write() const {
+    Json to_json() const {
         Json rows = Json::array();
         for (const auto& [key, row] : rows_)
-            rows.push_back(write(key, row));
+            rows.push_back(to_json(key, row));
         Json automatic = Json::array();
         for (const auto& [kind, work] : automatic_)
             automatic.push_back({{"kind", kind}, {"runs", work.runs}, {"totalTokens", work.tokens}});
@@ -92,13 +92,13 @@ class Report {
     }
 
   private:
-    static Json write(const Key& key, const Row& row) {
+    static Json to_json(const Key& key, const Row& row) {
         return {{"accountId", key.account},
                 {"agentId", key.agent},
                 {"model", key.model},
                 {"identityGroup", key.identity_group},
                 {"plan", or_null(key.plan)},
-                {"planObservedAt", or_null(row.first->plan_seen)},
+                {"planObservedAt", or_null(row.first->plan_observed_at)},
                 {"cacheIncludedInInput", or_null(row.first->has_cache_in_input)},
                 {"runs", row.runs},
                 {"measuredRuns", row.measured},
@@ -113,10 +113,10 @@ class Report {
     }
 
     std::map<Key, Row> rows_;
-    std::map<std::string_view, Automatic> automatic_;
+    std::map<std::string_view, AutomaticWork> automatic_;
 };
 
-bool has_begun(const RunFigures& run) {
+bool was_started(const RunFigures& run) {
     return run.status != "queued" && run.status != "rejected" && run.status != "waiting-approval";
 }
 
@@ -124,15 +124,15 @@ bool has_begun(const RunFigures& run) {
 
 Json report_usage(store::Workspace& workspace, std::uint64_t since) {
     const accounts::AllRuns runs = accounts::run_figures(workspace);
-    if (runs->lacks_some) throw Failure{platform::sealing_failure};  // otherwise the sums are too small
+    if (runs->is_incomplete) throw Failure{platform::sealing_failure};  // otherwise the sums are too small
     Report report;
     for (const auto& run : *runs) {
-        if (static_cast<std::uint64_t>(run->created.value_or(0)) < since || !has_begun(*run)) continue;
+        if (static_cast<std::uint64_t>(run->created.value_or(0)) < since || !was_started(*run)) continue;
         for (const RunShare& share : run->earlier)
             report.add(*run, share);
         report.add(*run, run->share);
     }
-    Json answer = report.write();
+    Json answer = report.to_json();
     answer["since"] = since;
     answer["generatedAt"] = base::now_seconds();
     answer["scope"] = "Tavrel recorded runs only; provider limits include activity outside Tavrel.";

@@ -39,12 +39,12 @@ struct Counts {
 };
 
 // Hashes and compares texts by address. Equal texts in run figures have the same one.
-struct ByPlace {
+struct ByAddress {
     std::size_t operator()(std::string_view text) const { return std::hash<const char*>{}(text.data()); }
     bool operator()(std::string_view a, std::string_view b) const { return a.data() == b.data(); }
 };
 template <class Value>
-using ByText = std::unordered_map<std::string_view, Value, ByPlace, ByPlace>;
+using StringMap = std::unordered_map<std::string_view, Value, ByAddress, ByAddress>;
 
 // Names by id, and the list of conversations. Deleted items are missing.
 struct Names {
@@ -52,7 +52,7 @@ struct Names {
     std::shared_ptr<const store::RowList<store::Conversation>> conversations;
 };
 
-std::string find(const std::unordered_map<std::string, std::string>& names, std::string_view id) {
+std::string find_name(const std::unordered_map<std::string, std::string>& names, std::string_view id) {
     const auto found = names.find(std::string{id});
     return found == names.end() ? "" : found->second;
 }
@@ -72,13 +72,13 @@ Names read_names(store::Connection& db) {
             .conversations = readable_conversations(db).conversations};
 }
 
-Json write(const Counts& counts) {
+Json to_json(const Counts& counts) {
     return {{"runs", counts.runs}, {"failed", counts.failed}, {"tokens", counts.tokens}};
 }
 
 // Returns the names with the most runs. Ids with the same name are added up, those without one are omitted.
 template <class NameOf>
-Json most_used(const ByText<Counts>& by_id, std::size_t most, NameOf&& name_of) {
+Json rank_by_runs(const StringMap<Counts>& by_id, std::size_t max_count, NameOf&& name_of) {
     std::map<std::string, Counts> by_name;
     for (const auto& [id, counts] : by_id)
         by_name[std::string{name_of(id)}].add(counts);
@@ -87,10 +87,10 @@ Json most_used(const ByText<Counts>& by_id, std::size_t most, NameOf&& name_of) 
     std::ranges::stable_sort(names, [](const auto& a, const auto& b) {
         return std::pair{a.second.runs, a.second.tokens} > std::pair{b.second.runs, b.second.tokens};
     });
-    if (names.size() > most) names.resize(most);
+    if (names.size() > max_count) names.resize(max_count);
     Json list = Json::array();
     for (const auto& [name, counts] : names) {
-        list.push_back(write(counts));
+        list.push_back(to_json(counts));
         list.back()["name"] = name;
     }
     return list;
@@ -104,7 +104,7 @@ class Summary {
           first_day_(today_ - days{day_count - 1}),
           first_day_before_(first_day_ - days{day_count}) {
         for (const auto& run : runs)
-            note_first(*run);
+            record_first_run(*run);
         for (const auto& run : runs)
             add(*run);
     }
@@ -112,31 +112,32 @@ class Summary {
     // Returns the longest runs with their duration in seconds, longest first. Of equally long ones, the
     // latest comes first.
     std::vector<std::pair<std::int64_t, const RunFigures*>> longest() {
-        constexpr std::size_t most = 5;
-        const std::size_t count = std::min(most, long_.size());
-        std::partial_sort(long_.begin(), long_.begin() + static_cast<std::ptrdiff_t>(count), long_.end(),
-                          [](const auto& a, const auto& b) {
+        constexpr std::size_t max_count = 5;
+        const std::size_t count = std::min(max_count, durations_.size());
+        std::partial_sort(durations_.begin(), durations_.begin() + static_cast<std::ptrdiff_t>(count),
+                          durations_.end(), [](const auto& a, const auto& b) {
                               return std::pair{a.first, a.second->row} > std::pair{b.first, b.second->row};
                           });
-        long_.resize(count);
-        return long_;
+        durations_.resize(count);
+        return durations_;
     }
 
-    Json write(const Names& names) const {
-        Json summary{{"days", write_days()},
-                     {"agents", most_used(agents_, 10, [&](auto id) { return find(names.agents, id); })},
-                     {"projects", write_projects(names)},
-                     {"models", most_used(models_, 8, [](auto model) { return model; })},
-                     {"actualModels", most_used(answered_, 8, [](auto model) { return model; })},
-                     {"accounts", most_used(accounts_, 8, [&](auto id) { return find(names.accounts, id); })},
-                     {"hours", hours_},
-                     {"weekdays", weekdays_},
-                     {"totals", statistics::write(all_)},
-                     {"previous", statistics::write(before_)},
-                     {"savings", write_savings()}};
+    Json to_json(const Names& names) const {
+        Json summary{
+            {"days", days_to_json()},
+            {"agents", rank_by_runs(agents_, 10, [&](auto id) { return find_name(names.agents, id); })},
+            {"projects", projects_to_json(names)},
+            {"models", rank_by_runs(models_, 8, [](auto model) { return model; })},
+            {"actualModels", rank_by_runs(actual_models_, 8, [](auto model) { return model; })},
+            {"accounts", rank_by_runs(accounts_, 8, [&](auto id) { return find_name(names.accounts, id); })},
+            {"hours", hours_},
+            {"weekdays", weekdays_},
+            {"totals", statistics::to_json(totals_)},
+            {"previous", statistics::to_json(previous_totals_)},
+            {"savings", savings_to_json()}};
         summary["totals"]["activeDays"] =
             std::ranges::count_if(days_, [](const Day& day) { return day.counts.runs > 0; });
-        summary["totals"]["avgSeconds"] = long_count_ ? all_seconds_ / long_count_ : 0;
+        summary["totals"]["avgSeconds"] = duration_count_ ? total_seconds_ / duration_count_ : 0;
         return summary;
     }
 
@@ -145,13 +146,13 @@ class Summary {
         Counts counts;
         std::uint64_t saved = 0;
     };
-    struct Saved {
+    struct SavedTokens {
         std::uint64_t runs = 0, used = 0, saved = 0;
     };
 
     local_days day_of(std::int64_t seconds) const { return std::chrono::floor<days>(zone_.local(seconds)); }
 
-    void note_first(const RunFigures& run) {
+    void record_first_run(const RunFigures& run) {
         if (!run.created || run.conversation.empty()) return;
         const auto [found, is_new] = first_runs_.try_emplace(run.conversation, *run.created);
         if (!is_new) found->second = std::min(found->second, *run.created);
@@ -168,38 +169,39 @@ class Summary {
         if (day < first_day_before_ || day > today_) return;
 
         const Counts counts{1, has_failed, run.tokens};
-        if (day < first_day_) return before_.add(counts);
-        Day& of_day = days_[static_cast<std::size_t>((day - first_day_).count())];
+        if (day < first_day_) return previous_totals_.add(counts);
+        Day& counted_day = days_[static_cast<std::size_t>((day - first_day_).count())];
         for (Counts* const sum :
-             {&all_, &of_day.counts, &agents_[run.agent], &conversations_[run.conversation],
-              &models_[run.share.model], &answered_[answered_model(run)], &accounts_[run.share.account]})
+             {&totals_, &counted_day.counts, &agents_[run.agent], &conversations_[run.conversation],
+              &models_[run.share.model], &actual_models_[answered_model(run)], &accounts_[run.share.account]})
             sum->add(counts);
         ++hours_[static_cast<std::size_t>((time - day) / std::chrono::hours{1})];
         ++weekdays_[std::chrono::weekday{day}.iso_encoding() - 1];
         add_duration(run);
-        add_saving(run, of_day);
+        add_saving(run, counted_day);
     }
 
     void add_duration(const RunFigures& run) {
         if (!run.created || !run.finished) return;
         const std::int64_t seconds = *run.finished - *run.created;
         if (seconds < 0 || seconds >= 86400) return;
-        long_.emplace_back(seconds, &run);
-        all_seconds_ += seconds;
-        ++long_count_;
+        durations_.emplace_back(seconds, &run);
+        total_seconds_ += seconds;
+        ++duration_count_;
     }
 
     void add_saving(const RunFigures& run, Day& day) {
         if (run.status != "completed" || run.tokens == 0) return;
         const Saving* const saving = saving_of(run);
         if (!saving) {
-            ++uncounted_;
+            ++runs_without_saving_;
             return;
         }
         const auto first = first_runs_.find(run.conversation);
-        const bool goes_on = run.created && first != first_runs_.end() && *run.created > first->second;
-        const std::uint64_t tokens = saved_tokens(*saving, run.tokens, goes_on);
-        Saved& saved = savings_[saving->label];
+        const bool is_later_message =
+            run.created && first != first_runs_.end() && *run.created > first->second;
+        const std::uint64_t tokens = saved_tokens(*saving, run.tokens, is_later_message);
+        SavedTokens& saved = savings_[saving->label];
         ++saved.runs;
         saved.used += run.tokens;
         saved.saved += tokens;
@@ -219,7 +221,7 @@ class Summary {
         return known->second;
     }
 
-    Json write_days() const {
+    Json days_to_json() const {
         Json list = Json::array();
         for (std::size_t i = 0; i < days_.size(); ++i) {
             const auto& [counts, saved] = days_[i];
@@ -233,20 +235,20 @@ class Summary {
         return list;
     }
 
-    Json write_projects(const Names& names) const {
+    Json projects_to_json(const Names& names) const {
         std::unordered_map<std::string_view, std::string_view> projects;
         for (const auto& conversation : *names.conversations)
             projects[conversation->id] = base::text(*conversation->organization, "projectId");
-        return most_used(conversations_, 10, [&](std::string_view id) {
+        return rank_by_runs(conversations_, 10, [&](std::string_view id) {
             const auto found = projects.find(id);
-            return found == projects.end() ? "" : find(names.projects, found->second);
+            return found == projects.end() ? "" : find_name(names.projects, found->second);
         });
     }
 
-    Json write_savings() const {
-        std::vector<std::pair<std::string_view, Saved>> labels{savings_.begin(), savings_.end()};
+    Json savings_to_json() const {
+        std::vector<std::pair<std::string_view, SavedTokens>> labels{savings_.begin(), savings_.end()};
         std::ranges::stable_sort(labels, std::greater{}, [](const auto& one) { return one.second.saved; });
-        Saved all;
+        SavedTokens all;
         Json models = Json::array();
         for (const auto& [label, saved] : labels) {
             all.runs += saved.runs;
@@ -258,29 +260,30 @@ class Summary {
         return {{"tokens", all.saved},
                 {"runs", all.runs},
                 {"used", all.used},
-                {"uncounted", uncounted_},
+                {"uncounted", runs_without_saving_},
                 {"models", std::move(models)}};
     }
 
-    const base::Zone zone_;
+    const base::TimeZone zone_;
     std::vector<Day> days_;
     local_days today_, first_day_, first_day_before_;
-    Counts all_, before_;
-    ByText<Counts> agents_, conversations_, models_, answered_, accounts_;
+    Counts totals_, previous_totals_;
+    StringMap<Counts> agents_, conversations_, models_, actual_models_, accounts_;
     std::array<std::uint64_t, 24> hours_{};
     std::array<std::uint64_t, 7> weekdays_{};
-    ByText<std::int64_t> first_runs_;  // time of each conversation's first run
-    std::vector<std::pair<std::int64_t, const RunFigures*>> long_;
-    std::int64_t all_seconds_ = 0;
-    std::int64_t long_count_ = 0;
+    StringMap<std::int64_t> first_runs_;  // time of each conversation's first run
+    std::vector<std::pair<std::int64_t, const RunFigures*>> durations_;
+    std::int64_t total_seconds_ = 0;
+    std::int64_t duration_count_ = 0;
     std::map<std::pair<const char*, const char*>, const Saving*> known_savings_;
-    std::map<std::string_view, Saved> savings_;
-    std::uint64_t uncounted_ = 0;
+    std::map<std::string_view, SavedTokens> savings_;
+    std::uint64_t runs_without_saving_ = 0;
 };
 
 std::string title_of(const store::StoredRun& run) {
     constexpr std::size_t longest = 90;
-    return base::collapse(runs::request_alone(store::read_heading(store::QuickRecord{run.sealed})), longest);
+    return base::collapse_spaces(
+        runs::request_without_sender(store::read_heading(store::QuickRecord{run.sealed})), longest);
 }
 
 }  // namespace
@@ -303,11 +306,12 @@ Json summarize_work(store::Workspace& workspace, std::uint64_t day_count) {
     for (const store::StoredRun& run : stored)
         titles[run.row] = title_of(run);
 
-    Json answer = summary.write(names);
+    Json answer = summary.to_json(names);
     answer["longest"] = Json::array();
     for (const auto& [seconds, run] : longest) {
-        answer["longest"].push_back(
-            {{"seconds", seconds}, {"title", titles[run->row]}, {"agent", find(names.agents, run->agent)}});
+        answer["longest"].push_back({{"seconds", seconds},
+                                     {"title", titles[run->row]},
+                                     {"agent", find_name(names.agents, run->agent)}});
     }
     return answer;
 }

@@ -9,45 +9,45 @@ ActiveWork::Entry::Entry(Entry&& other) noexcept
 
 ActiveWork::Entry::~Entry() {
     if (!owner_) return;
-    const std::lock_guard held{owner_->mutex_};
+    const std::lock_guard lock{owner_->mutex_};
     const auto found = owner_->work_.find(key_);
     // A newer entry may have taken over the key; it stays.
     if (found != owner_->work_.end() && found->second.source == source_) owner_->work_.erase(found);
 }
 
 std::string ActiveWork::Entry::stop_reason() const {
-    const std::lock_guard held{owner_->mutex_};
+    const std::lock_guard lock{owner_->mutex_};
     const auto found = owner_->work_.find(key_);
     return found != owner_->work_.end() && found->second.source == source_ ? found->second.reason
                                                                            : std::string{};
 }
 
-ActiveWork::Entry ActiveWork::enter(std::string key) {
+ActiveWork::Entry ActiveWork::add_entry(std::string key) {
     Work& work = work_[key] = Work{};
     return Entry{*this, std::move(key), work.source};
 }
 
 ActiveWork::Entry ActiveWork::begin(std::string key) {
-    const std::lock_guard held{mutex_};
-    return enter(std::move(key));
+    const std::lock_guard lock{mutex_};
+    return add_entry(std::move(key));
 }
 
 std::optional<ActiveWork::Entry> ActiveWork::try_begin(std::string key) {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     if (work_.contains(key)) return std::nullopt;
-    return enter(std::move(key));
+    return add_entry(std::move(key));
 }
 
-std::optional<ActiveWork::Entry> ActiveWork::begin_alone(std::string key) {
-    const std::lock_guard held{mutex_};
+std::optional<ActiveWork::Entry> ActiveWork::begin_exclusive(std::string key) {
+    const std::lock_guard lock{mutex_};
     if (!work_.empty()) return std::nullopt;
-    return enter(std::move(key));
+    return add_entry(std::move(key));
 }
 
 bool ActiveWork::stop(std::string_view key, std::string reason) {
     std::stop_source source{std::nostopstate};
     {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         const auto found = work_.find(key);
         if (found == work_.end()) return false;
         source = found->second.source;
@@ -59,12 +59,12 @@ bool ActiveWork::stop(std::string_view key, std::string reason) {
 }
 
 bool ActiveWork::contains(std::string_view key) const {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     return work_.find(key) != work_.end();
 }
 
 std::vector<std::string> ActiveWork::keys(std::string_view prefix) const {
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     std::vector<std::string> found;
     for (auto at = work_.lower_bound(prefix); at != work_.end() && at->first.starts_with(prefix); ++at) {
         found.push_back(at->first.substr(prefix.size()));

@@ -35,10 +35,10 @@ class ActiveWork {
         std::stop_source source_;
     };
 
-    Entry begin(std::string key);                         // replaces an existing entry with this key
-    std::optional<Entry> try_begin(std::string key);      // nullopt while the key is active
-    std::optional<Entry> begin_alone(std::string key);    // nullopt while any work is active
-    bool stop(std::string_view key, std::string reason);  // false if no such work is active
+    Entry begin(std::string key);                           // replaces an existing entry with this key
+    std::optional<Entry> try_begin(std::string key);        // nullopt while the key is active
+    std::optional<Entry> begin_exclusive(std::string key);  // nullopt while any work is active
+    bool stop(std::string_view key, std::string reason);    // false if no such work is active
     bool contains(std::string_view key) const;
     std::vector<std::string> keys(std::string_view prefix = {}) const;  // returned without the prefix
 
@@ -47,7 +47,7 @@ class ActiveWork {
         std::stop_source source;
         std::string reason;
     };
-    Entry enter(std::string key) NEEDS_LOCK(mutex_);
+    Entry add_entry(std::string key) NEEDS_LOCK(mutex_);
 
     mutable std::mutex mutex_;
     std::map<std::string, Work, std::less<>> work_ GUARDED_BY(mutex_);

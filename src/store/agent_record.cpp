@@ -21,8 +21,8 @@ std::string first_project(const Json& agent) {
 }
 
 bool does_promotion(Connection& db, const Json& agent) {
-    const Json& said = base::member(agent, "promotionKit");
-    if (said.is_boolean()) return said.get<bool>();
+    const Json& setting = base::member(agent, "promotionKit");
+    if (setting.is_boolean()) return setting.get<bool>();
     return std::ranges::any_of(base::array(agent, "publishChannels"), [&](const Json& channel) {
         return !channel.is_string() ||
                !is_mailbox(load_record(db, Table::settings, channel.get<std::string>()));

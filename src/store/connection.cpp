@@ -9,19 +9,19 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "store/change_log.h"
 #include "store/damage.h"
-#include "store/disk_room.h"
-#include "store/outside_writes.h"
-#include "store/temporary_files.h"
+#include "store/disk_space.h"
+#include "store/sealing_vfs.h"
 
 namespace store {
 
 namespace {
 
-constexpr int counted_bits = 40;  // low bits of a version: the table's own writes; above: everything else
+constexpr int write_count_bits = 40;  // low bits of a version: the table's own writes; above: everything else
 
 [[noreturn]] void fail() {
-    throw Failure{database_failure, database_refused};
+    throw Failure{database_failure, database_error_kind};
 }
 
 void check(int result) {
@@ -29,13 +29,13 @@ void check(int result) {
 }
 
 thread_local std::string damaged_file;
-// The only file whose damage is noted for the next start, since a damaged copy is never used.
+// The only file whose damage is recorded for the next start, since a damaged copy is never used.
 constexpr std::string_view workspace_name = "workspace.sqlite3";
 
 void check(int result, const std::filesystem::path& file) {
     if (result == SQLITE_CORRUPT || result == SQLITE_NOTADB) {
         damaged_file = file;
-        if (file.filename() == workspace_name) note_damage(file);
+        if (file.filename() == workspace_name) mark_damaged(file);
     }
     check(result);
 }
@@ -61,19 +61,19 @@ void make_log_writable(const std::filesystem::path& file) {
 
 }  // namespace
 
-std::string in_quotes(std::string_view name) {
+std::string quote_identifier(std::string_view name) {
     return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
 }
 
-std::filesystem::path note_of_damage(const std::filesystem::path& file) {
+std::filesystem::path damage_marker(const std::filesystem::path& file) {
     return file.native() + "-damaged";
 }
 
-void note_damage(const std::filesystem::path& file) noexcept {
-    const base::Descriptor made{::open(note_of_damage(file).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};
+void mark_damaged(const std::filesystem::path& file) noexcept {
+    const base::Descriptor made{::open(damage_marker(file).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};
 }
 
-bool came_upon_damage(const std::filesystem::path& file) {
+bool has_detected_damage(const std::filesystem::path& file) {
     return std::exchange(damaged_file, {}) == file;
 }
 
@@ -83,7 +83,7 @@ Rows::Rows(Rows&& other) noexcept
 }
 
 Rows::~Rows() {
-    if (statement_) connection_->give_back(statement_);
+    if (statement_) connection_->release_statement(statement_);
 }
 
 bool Rows::next() {
@@ -110,8 +110,7 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
         make_private_file(file);
         make_log_writable(file);
     }
-    const int opened =
-        sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, sealed_temporary_files());
+    const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, sealing_vfs());
     if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK) {
         sqlite3_close_v2(handle_);
         fail();
@@ -127,7 +126,7 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     sqlite3_update_hook(
         handle_,
         [](void* self, int, const char* database, const char* table, sqlite3_int64 row) {
-            if (std::string_view{database} == "main") static_cast<Connection*>(self)->note_write(table, row);
+            if (std::string_view{database} == "main") static_cast<Connection*>(self)->track_write(table, row);
         },
         this);
     sqlite3_set_authorizer(handle_, authorize, this);
@@ -153,7 +152,7 @@ Connection::~Connection() {
     sqlite3_close_v2(handle_);
 }
 
-sqlite3_stmt* Connection::take(std::string_view sql) {
+sqlite3_stmt* Connection::acquire_statement(std::string_view sql) {
     const auto found = idle_.find(sql);
     if (found != idle_.end() && !found->second.empty()) {
         sqlite3_stmt* const statement = found->second.back();
@@ -167,7 +166,7 @@ sqlite3_stmt* Connection::take(std::string_view sql) {
     return statement;
 }
 
-void Connection::give_back(sqlite3_stmt* statement) {
+void Connection::release_statement(sqlite3_stmt* statement) {
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
     const std::string_view sql = sqlite3_sql(statement);
@@ -198,7 +197,7 @@ void Connection::bind(sqlite3_stmt* statement, int position, double value) {
     check(sqlite3_bind_double(statement, position, value));
 }
 
-void Connection::script(const char* statements) {
+void Connection::run_script(const char* statements) {
     check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr), file_);
 }
 
@@ -206,50 +205,51 @@ void Connection::keep_log_on_close(bool keep) {
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, keep ? 1 : 0, nullptr);
 }
 
-void Connection::note_write(std::string_view table, std::int64_t row) {
+void Connection::track_write(std::string_view table, std::int64_t row) {
     const auto found = written_.find(table);
-    Written& written = found != written_.end() ? found->second : written_[std::string{table}];
+    TableWrites& written = found != written_.end() ? found->second : written_[std::string{table}];
     ++written.count;
-    if (written.rows.size() == most_rows_known)
-        written.rows.erase(written.rows.begin(), written.rows.begin() + most_rows_known / 2);
+    if (written.rows.size() == max_known_rows)
+        written.rows.erase(written.rows.begin(), written.rows.begin() + max_known_rows / 2);
     written.rows.push_back(row);
 }
 
-std::uint64_t Connection::version_of_others() {
+std::uint64_t Connection::external_version() {
     Rows rows = query("PRAGMA main.data_version");
     if (rows.next() && rows.integer(0) != data_version_) {
         data_version_ = rows.integer(0);
-        const bool is_known = take_told_writes(
-            *this, [&](const ToldWrite& write) { note_write(name_of(write.table), write.row); });
-        if (!is_known) ++others_;
+        const bool is_known = read_logged_changes(
+            *this, [&](const LoggedChange& write) { track_write(name_of(write.table), write.row); });
+        if (!is_known) ++external_writes_;
     }
-    return others_;
+    return external_writes_;
 }
 
 std::uint64_t Connection::version(std::string_view table) {
-    const std::uint64_t others = version_of_others();  // may call note_write()
+    const std::uint64_t others = external_version();  // may call track_write()
     const auto found = written_.find(table);
-    return ((others + undone_) << counted_bits) + (found == written_.end() ? 0 : found->second.count);
+    return ((others + resets_) << write_count_bits) + (found == written_.end() ? 0 : found->second.count);
 }
 
 std::optional<std::vector<std::int64_t>> Connection::rows_written_since(std::string_view table,
                                                                         std::uint64_t version) {
     const std::uint64_t now = this->version(table);
-    const Written& written = written_[std::string{table}];
+    const TableWrites& written = written_[std::string{table}];
     const std::uint64_t count = now - version;
-    if (now >> counted_bits != version >> counted_bits || count > written.rows.size()) return std::nullopt;
+    if (now >> write_count_bits != version >> write_count_bits || count > written.rows.size())
+        return std::nullopt;
     return std::vector<std::int64_t>{written.rows.end() - static_cast<std::ptrdiff_t>(count),
                                      written.rows.end()};
 }
 
-void Connection::forget_derived() {
-    derived_.clear();
+void Connection::clear_caches() {
+    cached_.clear();
     payloads.clear();
-    ++undone_;
-    ++others_;  // the record index describes rows of the old contents
+    ++resets_;
+    ++external_writes_;  // the record index describes rows of the old contents
 }
 
-Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)
+Savepoint::Savepoint(Connection& connection, const char* name, Scope scope)
     : connection_(connection),
       name_(name),
       outermost_(!connection.in_transaction()),
@@ -257,7 +257,7 @@ Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)
     if (!outermost_) {
         connection_.run("SAVEPOINT " + std::string{name_});
     } else {
-        connection_.run(reach == file ? "BEGIN IMMEDIATE" : "BEGIN");
+        connection_.run(scope == file ? "BEGIN IMMEDIATE" : "BEGIN");
     }
 }
 
@@ -272,7 +272,7 @@ void Savepoint::release() {
 
 void Savepoint::roll_back() noexcept {
     // Invalidates caches filled from the tables during the transaction.
-    if (sqlite3_total_changes64(connection_.handle()) != changes_before_) ++connection_.undone_;
+    if (sqlite3_total_changes64(connection_.handle()) != changes_before_) ++connection_.resets_;
     // Some failures, such as a full disk, have already rolled the whole transaction back.
     if (!connection_.in_transaction()) return;
     try {

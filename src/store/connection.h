@@ -21,7 +21,7 @@ namespace store {
 inline constexpr const char* database_failure = "Local database operation failed; data was not reset";
 
 // Quotes the name of a table, column or index for SQL.
-std::string in_quotes(std::string_view name);
+std::string quote_identifier(std::string_view name);
 
 struct Blob {
     std::string_view bytes;
@@ -60,7 +60,7 @@ class Connection {
     // Runs one statement with the parameters ?1, ?2 …: texts, integers, doubles, Blob, nullptr.
     template <class... Values>
     Rows query(std::string_view sql, const Values&... values) LIFETIME_BOUND {
-        Rows rows{*this, take(sql)};
+        Rows rows{*this, acquire_statement(sql)};
         int position = 0;
         (bind(rows.statement_, ++position, values), ...);
         return rows;
@@ -68,7 +68,7 @@ class Connection {
 
     // Like query(), for a number of text parameters that is known only at run time.
     Rows query_with(std::string_view sql, const std::vector<std::string_view>& values) LIFETIME_BOUND {
-        Rows rows{*this, take(sql)};
+        Rows rows{*this, acquire_statement(sql)};
         int position = 0;
         for (const std::string_view value : values)
             bind(rows.statement_, ++position, value);
@@ -82,7 +82,7 @@ class Connection {
         }
     }
 
-    void script(const char* statements);  // constant SQL only
+    void run_script(const char* statements);  // constant SQL only
     // With `keep`, closing the last connection doesn't checkpoint the write-ahead log. For a file that was
     // refused and has to stay unchanged.
     void keep_log_on_close(bool keep);
@@ -94,35 +94,35 @@ class Connection {
     // Returns a number that grows whenever any connection or process writes to the table. Caches derived from
     // a table use it as their key.
     std::uint64_t version(std::string_view table);
-    std::uint64_t version_of_others();  // counts writes of other connections only
+    std::uint64_t external_version();  // counts writes of other connections only
 
     // Returns the rowids written since `version`, possibly with duplicates, nullopt if unknown: then the
     // whole table has to be read.
-    static constexpr std::size_t most_rows_known = 8192;
+    static constexpr std::size_t max_known_rows = 8192;
     std::optional<std::vector<std::int64_t>> rows_written_since(std::string_view table,
                                                                 std::uint64_t version);
 
     // Returns the connection's one object of this type, for caches derived from its tables.
-    template <class Derived>
-    Derived& derived() {
-        std::shared_ptr<void>& kept = derived_[typeid(Derived)];
-        if (!kept) kept = std::make_shared<Derived>();
-        return *static_cast<Derived*>(kept.get());
+    template <class Cached>
+    Cached& cached() {
+        std::shared_ptr<void>& object = cached_[typeid(Cached)];
+        if (!object) object = std::make_shared<Cached>();
+        return *static_cast<Cached*>(object.get());
     }
-    void forget_derived();  // call after replacing the file's contents
+    void clear_caches();  // call after replacing the file's contents
 
     PayloadCache payloads;
-    std::function<void()> search_wanted = [] {};  // wakes the indexing thread
-    bool needs_recovery = false;                  // set when a rollback failed
+    std::function<void()> wake_indexer = [] {};  // wakes the indexing thread
+    bool needs_recovery = false;                 // set when a rollback failed
 
   private:
     friend class Rows;
     friend class Savepoint;
     static int authorize(void* self, int action, const char* table, const char*, const char* database,
                          const char*);
-    void note_write(std::string_view table, std::int64_t row);
-    sqlite3_stmt* take(std::string_view sql);
-    void give_back(sqlite3_stmt* statement);
+    void track_write(std::string_view table, std::int64_t row);
+    sqlite3_stmt* acquire_statement(std::string_view sql);
+    void release_statement(sqlite3_stmt* statement);
     void bind(sqlite3_stmt* statement, int position, std::string_view value);
     void bind(sqlite3_stmt* statement, int position, const char* value) {
         bind(statement, position, std::string_view{value});
@@ -147,18 +147,18 @@ class Connection {
         using is_transparent = void;
     };
     template <class Value>
-    using ByText = std::unordered_map<std::string, Value, TextHash, std::equal_to<>>;
-    struct Written {
+    using StringMap = std::unordered_map<std::string, Value, TextHash, std::equal_to<>>;
+    struct TableWrites {
         std::uint64_t count = 0;
         std::vector<std::int64_t> rows;  // the latest ones
     };
-    ByText<std::vector<sqlite3_stmt*>> idle_;  // idle prepared statements, by their SQL
-    ByText<Written> written_;                  // by table, from the update hook
-    std::string dropped_;                      // table dropped by the statement being prepared
-    std::uint64_t others_ = 0;                 // writes of other connections
-    std::uint64_t undone_ = 0;                 // rollbacks and replaced contents
+    StringMap<std::vector<sqlite3_stmt*>> idle_;  // idle prepared statements, by their SQL
+    StringMap<TableWrites> written_;              // by table, from the update hook
+    std::string dropped_;                         // table dropped by the statement being prepared
+    std::uint64_t external_writes_ = 0;           // writes of other connections
+    std::uint64_t resets_ = 0;                    // rollbacks and replaced contents
     std::int64_t data_version_ = 0;
-    std::unordered_map<std::type_index, std::shared_ptr<void>> derived_;
+    std::unordered_map<std::type_index, std::shared_ptr<void>> cached_;
 };
 
 // A group of writes that is rolled back unless released. The outermost one takes the write lock at once:
@@ -166,8 +166,8 @@ class Connection {
 class Savepoint {
   public:
     // `memory`: writes only to the connection's temporary tables, so the file isn't locked.
-    enum Reach { file, memory };
-    Savepoint(Connection& connection, const char* name, Reach reach = file);
+    enum Scope { file, memory };
+    Savepoint(Connection& connection, const char* name, Scope scope = file);
     ~Savepoint();
     Savepoint(const Savepoint&) = delete;
     void release();  // throws on failure and rolls back

@@ -9,11 +9,11 @@ inline constexpr const char* damage_found = "The workspace is damaged; a restart
 
 // Returns, once, whether the current thread found damage in `file`. For callers whose own error message
 // doesn't tell the reason.
-bool came_upon_damage(const std::filesystem::path& file);
+bool has_detected_damage(const std::filesystem::path& file);
 
 // Path of a marker file beside the workspace that requests a full integrity check at the next start. The
 // usual quick check misses damaged indexes, which make every save fail.
-std::filesystem::path note_of_damage(const std::filesystem::path& file);
-void note_damage(const std::filesystem::path& file) noexcept;
+std::filesystem::path damage_marker(const std::filesystem::path& file);
+void mark_damaged(const std::filesystem::path& file) noexcept;
 
 }  // namespace store

@@ -16,11 +16,11 @@ namespace store {
                                                            std::string_view id);
 
 // Restores the sign-in of accounts whose deletion was interrupted. Called at startup.
-void bring_back_sign_ins(Connection& db);
+void restore_sign_ins(Connection& db);
 
 // Migration, run once at startup: deletes notes that the app made for other agents from chats that no longer
 // exist.
-void forget_notes_of_deleted_chats(Connection& db);
+void delete_notes_of_deleted_chats(Connection& db);
 
 void delete_note(Connection& db, std::string_view id);
 

@@ -2,19 +2,19 @@
 
 namespace store {
 
-Json tree_of(simdjson::dom::element value) {
+Json to_json_tree(simdjson::dom::element value) {
     using Type = simdjson::dom::element_type;
     switch (value.type()) {
         case Type::ARRAY: {
             Json array = Json::array();
             for (const simdjson::dom::element item : simdjson::dom::array(value))
-                array.push_back(tree_of(item));
+                array.push_back(to_json_tree(item));
             return array;
         }
         case Type::OBJECT: {
             Json::object_t members;  // stored in sorted order
             for (const auto& [name, item] : simdjson::dom::object(value))
-                members.emplace_hint(members.end(), name, tree_of(item));
+                members.emplace_hint(members.end(), name, to_json_tree(item));
             return members;
         }
         case Type::INT64: {
@@ -35,12 +35,12 @@ Json tree_of(simdjson::dom::element value) {
     return nullptr;
 }
 
-std::optional<Json> read_tree(std::string text) {
+std::optional<Json> parse_json_tree(std::string text) {
     const std::size_t size = text.size();
     text.resize(size + simdjson::SIMDJSON_PADDING);
     simdjson::dom::parser parser;
     simdjson::dom::element value;
-    if (!parser.parse(text.data(), size, false).get(value)) return tree_of(value);
+    if (!parser.parse(text.data(), size, false).get(value)) return to_json_tree(value);
     // simdjson rejects integers of more than 64 bits.
     Json tree = Json::parse(std::string_view{text}.substr(0, size), nullptr, false);
     if (tree.is_discarded()) return std::nullopt;

@@ -5,7 +5,7 @@
 namespace store {
 
 // Error messages for the phases of a copy; null: that of the database.
-struct CopyRefusals {
+struct CopyErrorMessages {
     const char* open = nullptr;
     const char* begin = nullptr;
     const char* copy = nullptr;
@@ -17,10 +17,10 @@ struct CopyRefusals {
 // `before_step`, it stays as it was.
 void copy_contents(
     Connection& from, Connection& to, const std::function<void()>& before_step = [] {},
-    const CopyRefusals& say = {});
+    const CopyErrorMessages& messages = {});
 
 // Like copy_workspace() in workspace.h, but `before_step` can throw to cancel the copy.
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy,
-                    const std::function<void()>& before_step, const CopyRefusals& say = {});
+                    const std::function<void()>& before_step, const CopyErrorMessages& messages = {});
 
 }  // namespace store

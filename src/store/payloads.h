@@ -29,20 +29,20 @@ struct StoredPayload {
 };
 
 // Estimates the memory that the value takes, several times the size of its text if it has many small members.
-std::size_t memory_of(const Json& value);
+std::size_t estimate_memory(const Json& value);
 
 // Least-recently-used cache of opened payloads, by table and id. Each entry has the digest of its sealed
 // bytes, so writers need not update the cache.
 class PayloadCache {
   public:
-    explicit PayloadCache(std::size_t most_bytes = 64 << 20) : most_(most_bytes) {}
+    explicit PayloadCache(std::size_t max_bytes = 64 << 20) : max_bytes_(max_bytes) {}
 
     Record open(std::string_view table, std::string_view id, std::string_view sealed);
 
     // Opens payloads, in parallel if that is worthwhile. Those that can't be opened are null.
     std::vector<Record> open_all(std::string_view table, const std::vector<StoredPayload>& payloads);
 
-    void forget(std::string_view table, std::string_view id);
+    void remove(std::string_view table, std::string_view id);
     void clear();
     std::size_t bytes() const { return bytes_; }
 
@@ -53,15 +53,15 @@ class PayloadCache {
         std::uint64_t digest;
         std::size_t bytes;
     };
-    using Place = std::list<Entry>::iterator;
+    using EntryIterator = std::list<Entry>::iterator;
     Record find(const std::string& key, std::string_view sealed);
-    void keep(std::string key, std::string_view sealed, const Record& record);
-    void drop(Place entry);
+    void insert(std::string key, std::string_view sealed, const Record& record);
+    void evict(EntryIterator entry);
 
     std::list<Entry> entries_;  // most recently used first
-    std::unordered_map<std::string_view, Place> places_;
+    std::unordered_map<std::string_view, EntryIterator> index_;
     std::size_t bytes_ = 0;
-    std::size_t most_;
+    std::size_t max_bytes_;
 };
 
 }  // namespace store

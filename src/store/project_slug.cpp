@@ -40,12 +40,12 @@ std::string slug_of_name(const Json& project) {
 }  // namespace
 
 std::string new_work_slug(const Json& project, std::string_view id) {
-    const std::string ending = "-" + base::sha256_hex(id).substr(0, 12);
+    const std::string suffix = "-" + base::sha256_hex(id).substr(0, 12);
     // A folder's name may have 255 bytes, and other code adds a prefix or suffix.
-    constexpr std::size_t most = 200;
-    std::string slug{base::first_bytes(slug_of_name(project), most - ending.size())};
+    constexpr std::size_t max_bytes = 200;
+    std::string slug{base::first_bytes(slug_of_name(project), max_bytes - suffix.size())};
     if (slug.ends_with('-')) slug.pop_back();
-    return slug + ending;
+    return slug + suffix;
 }
 
 std::string saved_work_slug(const Json& stored_project) {

@@ -15,32 +15,35 @@ constexpr Purpose purposes[] = {
      .is_chat = false,
      .answers_in_chat = false,
      .has_tools = false,
-     .goes_on = false,
+     .may_continue = false,
      .is_followed_up = false,
      .is_announced = false,
-     .gives_way = true,
+     .is_preemptible = true,
      .is_work = false,
-     .automatic = "summaries",
-     .chat = Purpose::nobodys},
+     .automatic_work_name = "summaries",
+     .chat = Purpose::none},
     // Reviews another run's answer as an advisor.
     {.mark = "reviewOf",
      .is_chat = false,
-     .goes_on = false,
+     .may_continue = false,
      .is_followed_up = false,
      .title = "review",
      .is_work = false,
-     .automatic = "reviews",
-     .chat = Purpose::nobodys},
+     .automatic_work_name = "reviews",
+     .chat = Purpose::none},
     // Does one member's part of a team's work.
     {.mark = "teamStage",
-     .goes_on = false,
+     .may_continue = false,
      .is_part = true,
-     .backups = "teamBackups",
-     .chat = Purpose::nobodys},
+     .fallback_accounts = "teamBackups",
+     .chat = Purpose::none},
     // A question from another agent, in a separate chat for such questions.
-    {.mark = "askedBy", .automatic = "colleagues", .starts_unasked = false, .chat = Purpose::colleagues},
+    {.mark = "askedBy",
+     .automatic_work_name = "colleagues",
+     .starts_without_approval = false,
+     .chat = Purpose::colleagues},
     // The answer to such a question, in the chat of the agent that asked.
-    {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
+    {.mark = "askDepth", .automatic_work_name = "colleagues", .starts_without_approval = false},
     // A step of a workflow, which notifies the user itself. Steps of a workflow that started automatically
     // are not in the list of chats.
     {.mark = "workflowByItself", .is_announced = false, .chat = Purpose::reports},
@@ -51,7 +54,7 @@ constexpr Purpose purposes[] = {
     {.mark = "scheduleId", .chat = Purpose::reports},
 };
 
-constexpr Purpose message;
+constexpr Purpose default_purpose;
 
 bool is_set(const Json& mark) {
     return !mark.is_null() && mark != false && mark != 0;
@@ -61,7 +64,7 @@ template <class Read>
 const Purpose& find_purpose(Read&& read) {
     const Purpose* const found =
         std::ranges::find_if(purposes, [&](const Purpose& purpose) { return is_set(read(purpose.mark)); });
-    return found == std::end(purposes) ? message : *found;
+    return found == std::end(purposes) ? default_purpose : *found;
 }
 
 }  // namespace

@@ -11,22 +11,22 @@ class QuickRecord;
 struct Purpose {
     const char* mark = nullptr;  // task member that marks runs with this purpose
 
-    bool is_chat = true;              // answers a chat message, to which the user can add while it runs
-    bool answers_in_chat = true;      // false: its answer is stored elsewhere and not streamed
-    bool has_tools = true;            // false: gets only messages; no folder, tools or files
-    bool goes_on = true;              // its agent may resume the session, add a part or get more tools
-    bool is_followed_up = true;       // may be reviewed by an advisor; updates the chat's summary
-    bool is_announced = true;         // desktop notifications tell its end and when it needs the user
-    const char* title = nullptr;      // title of the notification at its end, whatever the outcome
-    bool is_part = false;             // part of a team's work, which notifications name instead of its answer
-    bool gives_way = false;           // yields to other work of its agent or chat, even while it runs
-    bool is_work = true;              // false: only examines other runs; not in statistics
-    const char* automatic = nullptr;  // its name in the usage of automatic work
-    bool starts_unasked = true;       // needs no approval if it has no agent and only answers
-    const char* backups = nullptr;    // task member with its fallback accounts; null: the agent's
+    bool is_chat = true;          // answers a chat message, to which the user can add while it runs
+    bool answers_in_chat = true;  // false: its answer is stored elsewhere and not streamed
+    bool has_tools = true;        // false: gets only messages; no folder, tools or files
+    bool may_continue = true;     // its agent may resume the session, add a part or get more tools
+    bool is_followed_up = true;   // may be reviewed by an advisor; updates the chat's summary
+    bool is_announced = true;     // desktop notifications tell its end and when it needs the user
+    const char* title = nullptr;  // title of the notification at its end, whatever the outcome
+    bool is_part = false;         // part of a team's work, which notifications name instead of its answer
+    bool is_preemptible = false;  // yields to other work of its agent or chat, even while it runs
+    bool is_work = true;          // false: only examines other runs; not in statistics
+    const char* automatic_work_name = nullptr;  // its name in the usage of automatic work
+    bool starts_without_approval = true;        // needs no approval if it has no agent and only answers
+    const char* fallback_accounts = nullptr;    // task member with its fallback accounts; null: the agent's
 
     // Whose chat its conversation becomes.
-    enum { persons, reports, colleagues, nobodys } chat = persons;
+    enum { user, reports, colleagues, none } chat = user;
 };
 
 const Purpose& purpose_of(const Json& task);

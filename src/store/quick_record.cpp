@@ -33,12 +33,12 @@ QuickRecord::QuickRecord(std::string_view sealed)
 // Keeps the parser for reuse unless it is large. It holds ten times the size of the largest text it has
 // parsed.
 QuickRecord::~QuickRecord() {
-    constexpr std::size_t worth_keeping = 256 << 10;
-    if (parser_->capacity() <= worth_keeping) idle = std::move(parser_);
+    constexpr std::size_t max_reused_capacity = 256 << 10;
+    if (parser_->capacity() <= max_reused_capacity) idle = std::move(parser_);
 }
 
 Json QuickRecord::tree() const {
-    return tree_of(value_);
+    return to_json_tree(value_);
 }
 
 std::string_view QuickRecord::text(std::string_view member) const {
@@ -64,7 +64,7 @@ double QuickRecord::seconds(std::string_view member) const {
 Json QuickRecord::value(std::string_view member) const {
     simdjson::dom::element found;
     if (!is_object_ || record_[member].get(found)) return nullptr;
-    return tree_of(found);
+    return to_json_tree(found);
 }
 
 bool QuickRecord::flag(std::string_view member) const {
@@ -93,7 +93,7 @@ Json QuickRecord::without(std::span<const std::string_view> members) const {
     Json rest = Json::object();
     if (!is_object_) return rest;
     for (const auto& [name, value] : record_) {
-        if (std::ranges::count(members, name) == 0) rest[std::string{name}] = tree_of(value);
+        if (std::ranges::count(members, name) == 0) rest[std::string{name}] = to_json_tree(value);
     }
     return rest;
 }

@@ -4,17 +4,17 @@
 
 #include "base/failure.h"
 #include "base/time.h"
-#include "store/outside_writes.h"
+#include "store/change_log.h"
 #include "store/purposes.h"
 #include "store/quick_record.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 #include "store/whole_table.h"
 
 namespace store {
 
 namespace {
 
-struct Known {
+struct IndexedMembers {
     std::string kind;
     std::string status;
     std::string conversation;
@@ -37,29 +37,30 @@ struct Known {
 
 struct TextMember {
     std::string_view name;
-    std::string Known::*place;
+    std::string IndexedMembers::*member;
 };
 constexpr TextMember text_members[] = {
-    {"kind", &Known::kind},
-    {"status", &Known::status},
-    {"conversationId", &Known::conversation},
-    {"contextConversationId", &Known::context},
-    {"agentId", &Known::agent},
-    {"projectId", &Known::project},
-    {"accountId", &Known::account},
-    {"taskId", &Known::task},
-    {"originConversation", &Known::origin},
+    {"kind", &IndexedMembers::kind},
+    {"status", &IndexedMembers::status},
+    {"conversationId", &IndexedMembers::conversation},
+    {"contextConversationId", &IndexedMembers::context},
+    {"agentId", &IndexedMembers::agent},
+    {"projectId", &IndexedMembers::project},
+    {"accountId", &IndexedMembers::account},
+    {"taskId", &IndexedMembers::task},
+    {"originConversation", &IndexedMembers::origin},
 };
 
 struct TimeMember {
     std::string_view name;
-    std::int64_t Known::*place;
+    std::int64_t IndexedMembers::*member;
 };
-constexpr TimeMember time_members[] = {
-    {"createdAt", &Known::created}, {"at", &Known::at}, {"finishedAt", &Known::finished}};
+constexpr TimeMember time_members[] = {{"createdAt", &IndexedMembers::created},
+                                       {"at", &IndexedMembers::at},
+                                       {"finishedAt", &IndexedMembers::finished}};
 
 // Gives a record that is being written the interface of QuickRecord.
-struct OpenRecord {
+struct JsonRecordReader {
     const Json& record;
     std::string_view text(std::string_view member) const { return base::text(record, member); }
     double seconds(std::string_view member) const { return base::json_seconds(base::member(record, member)); }
@@ -68,48 +69,49 @@ struct OpenRecord {
 };
 
 template <class AnyRecord>
-Known read_known(const AnyRecord& record) {
-    Known known;
-    for (const auto& [name, place] : text_members)
-        known.*place = record.text(name);
-    if (known.task.empty()) known.task = record.text("teamRunId");  // a member's task is part of the team run
-    for (const auto& [name, place] : time_members)
-        known.*place = static_cast<std::int64_t>(record.seconds(name));
-    known.is_hidden = is_hidden_run(record);
-    known.is_undecided = record.flag("pendingMerge") || record.flag("changesUnknown");  // not listed yet
-    known.has_changes = record.has_items("changes");
-    known.has_files = record.has_items("attachments");
-    return known;
+IndexedMembers read_indexed_members(const AnyRecord& record) {
+    IndexedMembers members;
+    for (const auto& [name, member] : text_members)
+        members.*member = record.text(name);
+    if (members.task.empty())
+        members.task = record.text("teamRunId");  // a member's task is part of the team run
+    for (const auto& [name, member] : time_members)
+        members.*member = static_cast<std::int64_t>(record.seconds(name));
+    members.is_hidden = is_hidden_run(record);
+    members.is_undecided = record.flag("pendingMerge") || record.flag("changesUnknown");  // not listed yet
+    members.has_changes = record.has_items("changes");
+    members.has_files = record.has_items("attachments");
+    return members;
 }
 
-void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
+void insert(Connection& db, Table table, std::int64_t row, const IndexedMembers& members) {
     db.run(
         "INSERT OR REPLACE INTO temp.record_index "
         "VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15,?16,?17)",
-        static_cast<int>(table), row, known.kind, known.status, known.conversation, known.context,
-        known.agent, known.project, known.account, known.task, known.origin, known.time(),
-        known.finished ? known.finished : known.time(), known.is_hidden, known.is_undecided,
-        known.has_changes, known.has_files);
+        static_cast<int>(table), row, members.kind, members.status, members.conversation, members.context,
+        members.agent, members.project, members.account, members.task, members.origin, members.time(),
+        members.finished ? members.finished : members.time(), members.is_hidden, members.is_undecided,
+        members.has_changes, members.has_files);
 }
 
-struct Deleted {
-    using OfTable = std::vector<std::pair<std::uint64_t, std::string>>;  // the table's version, the id
-    std::array<OfTable, table_count> tables;
+struct DeletedRecords {
+    using TableDeletions = std::vector<std::pair<std::uint64_t, std::string>>;  // the table's version, the id
+    std::array<TableDeletions, table_count> tables;
 };
 
-struct Found {
-    std::vector<std::pair<std::int64_t, Known>> rows;
+struct IndexedRows {
+    std::vector<std::pair<std::int64_t, IndexedMembers>> rows;
     std::vector<std::string> unreadable;  // ids
 };
 
-Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t last) {
-    Found found;
+IndexedRows read_rows(Connection& db, Table table, std::int64_t first, std::int64_t last) {
+    IndexedRows found;
     Rows rows = db.query(
         "SELECT rowid,payload,id FROM main." + std::string{name_of(table)} + " WHERE rowid BETWEEN ?1 AND ?2",
         first, last);
     while (rows.next()) {
         try {
-            found.rows.emplace_back(rows.integer(0), read_known(QuickRecord{rows.text(1)}));
+            found.rows.emplace_back(rows.integer(0), read_indexed_members(QuickRecord{rows.text(1)}));
         } catch (const Failure&) {
             found.unreadable.push_back(rows.text_copy(2));
         }
@@ -118,42 +120,44 @@ Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t la
 }
 
 // Names the index to use: without statistics, SQLite would read all records of the table.
-std::string_view index_for(const Choice& choice) {
-    if (!choice.conversation.empty()) return " INDEXED BY record_conversation";
-    const bool are_few = !choice.statuses.empty() && std::ranges::count(choice.statuses, "completed") == 0;
+std::string_view index_for(const RecordFilter& filter) {
+    if (!filter.conversation.empty()) return " INDEXED BY record_conversation";
+    const bool are_few = !filter.statuses.empty() && std::ranges::count(filter.statuses, "completed") == 0;
     if (are_few) return " INDEXED BY record_status";
-    return choice.kind.empty() ? "" : " INDEXED BY record_kind";
+    return filter.kind.empty() ? "" : " INDEXED BY record_kind";
 }
 
 }  // namespace
 
 void open_record_index(Connection& db) {
-    db.script(
-        "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
+    db.run_script(
+        "CREATE TABLE temp.record_index(table_id INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
         "context TEXT,agent TEXT,project TEXT,account TEXT,task TEXT,origin TEXT,time INTEGER,ended INTEGER,"
         "hidden INTEGER,undecided INTEGER,changed INTEGER,files INTEGER,"
-        "PRIMARY KEY(place,row)) WITHOUT ROWID;"
-        "CREATE INDEX temp.record_status ON record_index(place,status);"
-        "CREATE INDEX temp.record_kind ON record_index(place,kind);"
-        "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
-        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER,told INTEGER);");
+        "PRIMARY KEY(table_id,row)) WITHOUT ROWID;"
+        "CREATE INDEX temp.record_status ON record_index(table_id,status);"
+        "CREATE INDEX temp.record_kind ON record_index(table_id,kind);"
+        "CREATE INDEX temp.record_conversation ON record_index(table_id,conversation);"
+        "CREATE TABLE temp.indexed_tables(table_id INTEGER PRIMARY KEY,external_version INTEGER,last_change "
+        "INTEGER);");
 }
 
 // The list of indexed tables is in the same temporary database as the index, so that a rollback reverts both.
 void fill_record_index(Connection& db, Table table) {
-    const auto others = static_cast<std::int64_t>(db.version_of_others());
-    const std::int64_t told = told_writes(db);
-    const int place = static_cast<int>(table);
+    const auto external_version = static_cast<std::int64_t>(db.external_version());
+    const std::int64_t last_change = last_logged_change(db);
+    const int table_id = static_cast<int>(table);
     std::optional<std::int64_t> known;
     {
         Rows filled =
-            db.query("SELECT told FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
+            db.query("SELECT last_change FROM temp.indexed_tables WHERE table_id=?1 AND external_version=?2",
+                     table_id, external_version);
         if (filled.next()) known = filled.integer(0);
     }
-    if (known == told) return;
-    std::vector<Found> pieces;
+    if (known == last_change) return;
+    std::vector<IndexedRows> pieces;
     if (known) {
-        for (const std::int64_t row : rows_told_since(db, table, *known))
+        for (const std::int64_t row : rows_logged_since(db, table, *known))
             pieces.push_back(read_rows(db, table, row, row));
     } else {
         pieces = read_whole_table(db, table, [&](Connection& reader, std::int64_t first, std::int64_t last) {
@@ -161,38 +165,40 @@ void fill_record_index(Connection& db, Table table) {
         });
     }
     Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
-    if (!known) db.run("DELETE FROM temp.record_index WHERE place=?1", place);
-    for (const Found& piece : pieces) {
+    if (!known) db.run("DELETE FROM temp.record_index WHERE table_id=?1", table_id);
+    for (const IndexedRows& piece : pieces) {
         for (const auto& [row, record] : piece.rows)
             insert(db, table, row, record);
         for (const std::string& id : piece.unreadable)
-            note_unreadable(db, table, id);
+            mark_unreadable(db, table, id);
     }
-    db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2,?3)", place, others, told);
+    db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2,?3)", table_id, external_version,
+           last_change);
     savepoint.release();
 }
 
-void note_record(Connection& db, Table table, std::int64_t row, const Json& record) {
-    insert(db, table, row, read_known(OpenRecord{record}));
+void update_record_index(Connection& db, Table table, std::int64_t row, const Json& record) {
+    insert(db, table, row, read_indexed_members(JsonRecordReader{record}));
 }
 
-void forget_record(Connection& db, Table table, std::int64_t row, std::string_view id) {
-    db.run("DELETE FROM temp.record_index WHERE place=?1 AND row=?2", static_cast<int>(table), row);
-    Deleted::OfTable& deleted = db.derived<Deleted>().tables[static_cast<std::size_t>(table)];
-    if (deleted.size() == 2 * Connection::most_rows_known)
-        deleted.erase(deleted.begin(), deleted.begin() + Connection::most_rows_known);
+void remove_from_record_index(Connection& db, Table table, std::int64_t row, std::string_view id) {
+    db.run("DELETE FROM temp.record_index WHERE table_id=?1 AND row=?2", static_cast<int>(table), row);
+    DeletedRecords::TableDeletions& deleted =
+        db.cached<DeletedRecords>().tables[static_cast<std::size_t>(table)];
+    if (deleted.size() == 2 * Connection::max_known_rows)
+        deleted.erase(deleted.begin(), deleted.begin() + Connection::max_known_rows);
     deleted.emplace_back(db.version(name_of(table)), id);
 }
 
 std::vector<std::string> deleted_since(Connection& db, Table table, std::uint64_t version) {
     std::vector<std::string> ids;
-    for (const auto& [at, id] : db.derived<Deleted>().tables[static_cast<std::size_t>(table)]) {
+    for (const auto& [at, id] : db.cached<DeletedRecords>().tables[static_cast<std::size_t>(table)]) {
         if (at > version) ids.push_back(id);
     }
     return ids;
 }
 
-Selection select_records(Connection& db, Table table, const Choice& choice) {
+Selection select_records(Connection& db, Table table, const RecordFilter& filter) {
     Selection selection;
     std::string& sql = selection.sql;
     const auto where = [&](std::string_view condition, std::string_view value) {
@@ -200,21 +206,21 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
         sql.append(sql.empty() ? " WHERE " : " AND ").append(condition);
         selection.values.emplace_back(value);
     };
-    where("t.id>=?", choice.id_prefix);
-    where("t.id<?", choice.id_prefix.empty() ? "" : std::string{choice.id_prefix} + '\xff');
+    where("t.id>=?", filter.id_prefix);
+    where("t.id<?", filter.id_prefix.empty() ? "" : std::string{filter.id_prefix} + '\xff');
     const std::size_t about_ids = selection.values.size();
-    where("r.kind=?", choice.kind);
-    where("r.conversation=?", choice.conversation);
-    where("r.context=?", choice.context);
-    where("r.agent=?", choice.agent);
-    where("r.project=?", choice.project);
-    where("length(r.project)=CAST(? AS INTEGER)", choice.without_project ? "0" : "");
-    where("r.account=?", choice.account);
-    where("r.task=?", choice.task);
-    where("r.undecided=CAST(? AS INTEGER)", choice.is_undecided ? "1" : "");
-    if (choice.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(choice.since));
+    where("r.kind=?", filter.kind);
+    where("r.conversation=?", filter.conversation);
+    where("r.context=?", filter.context);
+    where("r.agent=?", filter.agent);
+    where("r.project=?", filter.project);
+    where("length(r.project)=CAST(? AS INTEGER)", filter.without_project ? "0" : "");
+    where("r.account=?", filter.account);
+    where("r.task=?", filter.task);
+    where("r.undecided=CAST(? AS INTEGER)", filter.is_undecided ? "1" : "");
+    if (filter.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(filter.since));
     std::string marks;
-    for (const std::string_view status : choice.statuses) {
+    for (const std::string_view status : filter.statuses) {
         marks += marks.empty() ? "?" : ",?";
         selection.values.emplace_back(status);
     }
@@ -227,8 +233,8 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
     }
     fill_record_index(db, table);
     // CROSS JOIN makes SQLite read the index first, not the records.
-    sql = " FROM temp.record_index r" + std::string{index_for(choice)} + " CROSS JOIN " + records +
-          " ON t.rowid=r.row" + sql + " AND r.place=" + std::to_string(static_cast<int>(table)) +
+    sql = " FROM temp.record_index r" + std::string{index_for(filter)} + " CROSS JOIN " + records +
+          " ON t.rowid=r.row" + sql + " AND r.table_id=" + std::to_string(static_cast<int>(table)) +
           " ORDER BY r.row";
     return selection;
 }

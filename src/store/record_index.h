@@ -10,8 +10,8 @@ void open_record_index(Connection& db);  // once per connection
 
 void fill_record_index(Connection& db, Table table);  // no-op if up to date
 
-void note_record(Connection& db, Table table, std::int64_t row, const Json& record);
-void forget_record(Connection& db, Table table, std::int64_t row, std::string_view id);
+void update_record_index(Connection& db, Table table, std::int64_t row, const Json& record);
+void remove_from_record_index(Connection& db, Table table, std::int64_t row, std::string_view id);
 
 // Returns the ids of records deleted since `version` of the table, as far back as the written rows are known
 // (Connection::rows_written_since).
@@ -22,6 +22,6 @@ struct Selection {
     std::string sql;
     std::vector<std::string> values;
 };
-Selection select_records(Connection& db, Table table, const Choice& choice);
+Selection select_records(Connection& db, Table table, const RecordFilter& filter);
 
 }  // namespace store

@@ -1,11 +1,11 @@
 #include "store/records.h"
 
 #include "base/failure.h"
+#include "store/change_log.h"
 #include "store/chats/search.h"
-#include "store/outside_writes.h"
 #include "store/project_slug.h"
 #include "store/record_index.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
@@ -16,8 +16,8 @@ constexpr const char* names[table_count] = {"providers",   "accounts",    "model
                                             "task_events", "agent_runs",  "model_usage",   "approvals",
                                             "attachments", "import_jobs", "source_imports"};
 
-constexpr std::size_t longest_id = 199;
-constexpr std::size_t largest_payload = 16 << 20;
+constexpr std::size_t max_id_length = 199;
+constexpr std::size_t max_payload_bytes = 16 << 20;
 
 std::string select(Table table, std::string_view rest) {
     return "SELECT id,payload FROM main." + std::string{name_of(table)} + std::string{rest};
@@ -25,7 +25,7 @@ std::string select(Table table, std::string_view rest) {
 
 // The columns are id and payload.
 std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
-    constexpr std::size_t most_bytes = 32 << 20;
+    constexpr std::size_t max_bytes = 32 << 20;
     std::vector<Record> records;
     std::vector<StoredPayload> batch;
     std::size_t bytes = 0;
@@ -35,7 +35,7 @@ std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
             if (opened[i]) {
                 records.push_back(std::move(opened[i]));
             } else {
-                note_unreadable(db, table, batch[i].id);
+                mark_unreadable(db, table, batch[i].id);
             }
         }
         batch.clear();
@@ -44,7 +44,7 @@ std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
     while (rows.next()) {
         batch.push_back({rows.text_copy(0), rows.text_copy(1)});
         bytes += batch.back().sealed.size();
-        if (bytes > most_bytes) open_batch();
+        if (bytes > max_bytes) open_batch();
     }
     open_batch();
     return records;
@@ -52,19 +52,19 @@ std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
 
 std::string checked_id(const Json& record) {
     const std::string_view id = base::text(record, "id");
-    if (id.empty() || id.size() > longest_id) throw Failure{"Invalid record identifier"};
+    if (id.empty() || id.size() > max_id_length) throw Failure{"Invalid record identifier"};
     return std::string{id};
 }
 
 Json with_work_slug(Connection& db, Json project, std::string_view id) {
-    const Record stored = load_needed(db, Table::projects, id);
+    const Record stored = load_record_strict(db, Table::projects, id);
     project["workSlug"] = stored ? saved_work_slug(*stored) : new_work_slug(project, id);
     return project;
 }
 
 void write(Connection& db, Table table, std::string_view id, const Json& record) {
     const std::string sealed = seal_payload(record);
-    if (sealed.size() > largest_payload) throw Failure{"Record too large"};
+    if (sealed.size() > max_payload_bytes) throw Failure{"Record too large"};
     Savepoint savepoint{db, "entity_write"};
     std::int64_t row = 0;
     {
@@ -75,9 +75,9 @@ void write(Connection& db, Table table, std::string_view id, const Json& record)
         while (written.next())
             row = written.integer(0);
     }
-    note_record(db, table, row, record);
-    note_told_write(db, table, row);
-    if (is_searched(table)) index_record(db, table, record);
+    update_record_index(db, table, row, record);
+    log_change(db, table, row);
+    if (is_searchable(table)) index_record(db, table, record);
     savepoint.release();
 }
 
@@ -89,20 +89,20 @@ const char* name_of(Table table) {
 
 Record load_record(Connection& db, Table table, std::string_view id) {
     Rows rows = db.query(select(table, " WHERE id=?1"), id);
-    return rows.next() ? open_or_leave_out(db, table, id, rows.text(1)) : nullptr;
+    return rows.next() ? open_or_skip(db, table, id, rows.text(1)) : nullptr;
 }
 
 Record load_row(Connection& db, Table table, std::int64_t row) {
     Rows rows = db.query(select(table, " WHERE rowid=?1"), row);
-    return rows.next() ? open_or_leave_out(db, table, rows.text_copy(0), rows.text(1)) : nullptr;
+    return rows.next() ? open_or_skip(db, table, rows.text_copy(0), rows.text(1)) : nullptr;
 }
 
-Record load_needed(Connection& db, Table table, std::string_view id) {
+Record load_record_strict(Connection& db, Table table, std::string_view id) {
     Rows rows = db.query(select(table, " WHERE id=?1"), id);
     return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;
 }
 
-Record load_if_sound(Connection& db, Table table, std::string_view id) {
+Record load_if_intact(Connection& db, Table table, std::string_view id) {
     try {
         return load_record(db, table, id);
     } catch (const Failure&) {
@@ -120,7 +120,7 @@ std::vector<Record> load_records(Connection& db, Table table) {
 
 void save_record(Connection& db, Table table, const Json& record) {
     const std::string id = checked_id(record);
-    refuse_unreadable(db, table, id);
+    require_readable(db, table, id);
     if (table == Table::projects) {
         write(db, table, id, with_work_slug(db, record, id));
     } else {
@@ -128,40 +128,40 @@ void save_record(Connection& db, Table table, const Json& record) {
     }
 }
 
-void save_anew(Connection& db, Table table, const Json& record) {
-    forget_unreadable(db, table, checked_id(record));
+void force_save_record(Connection& db, Table table, const Json& record) {
+    unmark_unreadable(db, table, checked_id(record));
     save_record(db, table, record);
 }
 
 void delete_record(Connection& db, Table table, std::string_view id) {
-    refuse_unreadable(db, table, id);
-    delete_for_person(db, table, id);
+    require_readable(db, table, id);
+    force_delete_record(db, table, id);
 }
 
-void delete_for_person(Connection& db, Table table, std::string_view id) {
+void force_delete_record(Connection& db, Table table, std::string_view id) {
     const std::string name = name_of(table);
     Savepoint savepoint{db, "entity_delete"};
     {
         Rows deleted = db.query("DELETE FROM main." + name + " WHERE id=?1 RETURNING rowid", id);
         while (deleted.next())
-            forget_record(db, table, deleted.integer(0), id);
+            remove_from_record_index(db, table, deleted.integer(0), id);
     }
-    note_untold_write(db);
-    if (is_searched(table)) forget_text(db, name, name + ':' + std::string{id});
+    log_change_without_row(db);
+    if (is_searchable(table)) remove_text(db, name, name + ':' + std::string{id});
     savepoint.release();
-    db.payloads.forget(name, id);
-    forget_unreadable(db, table, id);
+    db.payloads.remove(name, id);
+    unmark_unreadable(db, table, id);
 }
 
-std::vector<Record> find_records(Connection& db, Table table, const Choice& choice) {
-    const Selection chosen = select_records(db, table, choice);
+std::vector<Record> find_records(Connection& db, Table table, const RecordFilter& filter) {
+    const Selection chosen = select_records(db, table, filter);
     return open_rows(
         db, table,
         db.query_with("SELECT t.id,t.payload" + chosen.sql, {chosen.values.begin(), chosen.values.end()}));
 }
 
-std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice) {
-    const Selection chosen = select_records(db, table, choice);
+std::vector<std::string> find_ids(Connection& db, Table table, const RecordFilter& filter) {
+    const Selection chosen = select_records(db, table, filter);
     Rows rows = db.query_with("SELECT t.id" + chosen.sql, {chosen.values.begin(), chosen.values.end()});
     std::vector<std::string> ids;
     while (rows.next())
@@ -169,8 +169,8 @@ std::vector<std::string> find_ids(Connection& db, Table table, const Choice& cho
     return ids;
 }
 
-std::vector<std::int64_t> find_rows(Connection& db, Table table, const Choice& choice) {
-    const Selection chosen = select_records(db, table, choice);
+std::vector<std::int64_t> find_rows(Connection& db, Table table, const RecordFilter& filter) {
+    const Selection chosen = select_records(db, table, filter);
     Rows found = db.query_with("SELECT t.rowid" + chosen.sql, {chosen.values.begin(), chosen.values.end()});
     std::vector<std::int64_t> rows;
     while (found.next())

@@ -30,16 +30,17 @@ enum class Table {
 inline constexpr int table_count = 15;
 const char* name_of(Table table);
 
-// Records that can't be opened are skipped and noted (store/unreadable.h), so that they don't block readers.
+// Records that can't be opened are skipped and marked (store/unreadable_records.h), so that they don't block
+// readers.
 Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
 Record load_row(Connection& db, Table table, std::int64_t row);
 std::vector<Record> load_records(Connection& db, Table table);  // all, oldest row first
 
 // Fails if the record can't be opened. Use it to change the record, and wherever treating it as missing would
 // open, send, repeat or delete something, or lead to another folder.
-Record load_needed(Connection& db, Table table, std::string_view id);
+Record load_record_strict(Connection& db, Table table, std::string_view id);
 
-Record load_if_sound(Connection& db, Table table, std::string_view id);  // also null if the file is damaged
+Record load_if_intact(Connection& db, Table table, std::string_view id);  // also null if the file is damaged
 bool has_record(Connection& db, Table table, std::string_view id);
 
 // Writes the record under its `id`; an existing one keeps its row. Both fail for records that can't be
@@ -49,12 +50,12 @@ void delete_record(Connection& db, Table table, std::string_view id);
 
 // Like save_record() and delete_record(), but also for records that can't be opened. For data that the app
 // can find out again, and for deletions by the user.
-void save_anew(Connection& db, Table table, const Json& record);
-void delete_for_person(Connection& db, Table table, std::string_view id);
+void force_save_record(Connection& db, Table table, const Json& record);
+void force_delete_record(Connection& db, Table table, std::string_view id);
 
 // Selects records by the record index, without opening payloads. Empty members match everything. Results are
 // in the order of their rows, oldest first.
-struct Choice {
+struct RecordFilter {
     std::string_view id_prefix;
     std::string_view kind;
     std::vector<std::string_view> statuses;  // one of them
@@ -68,8 +69,8 @@ struct Choice {
     std::int64_t since = 0;     // in seconds; `createdAt`, or `at` if that is missing
     bool is_undecided = false;  // its changes wait for the user's decision
 };
-std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
-std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice);
-std::vector<std::int64_t> find_rows(Connection& db, Table table, const Choice& choice);
+std::vector<Record> find_records(Connection& db, Table table, const RecordFilter& filter);
+std::vector<std::string> find_ids(Connection& db, Table table, const RecordFilter& filter);
+std::vector<std::int64_t> find_rows(Connection& db, Table table, const RecordFilter& filter);
 
 }  // namespace store

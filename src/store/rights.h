@@ -28,7 +28,7 @@ bool reads_project(const Json& task);
 bool only_answers(const Json& task);
 
 // Return the words for a record.
-std::string_view word_of_agent(Rights rights);
-std::string_view word_of_run(Rights rights);  // for a run that may work
+std::string_view agent_permission_value(Rights rights);
+std::string_view run_access_value(Rights rights);  // for a run that may work
 
 }  // namespace store

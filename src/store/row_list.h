@@ -35,11 +35,11 @@ using ChangedRows = std::optional<std::vector<std::int64_t>>;  // nullopt: unkno
 // Returns the list with the changes in these rows. `read` returns the items of a range of rows, both ends
 // included.
 template <class Item, class Read>
-std::shared_ptr<const RowList<Item>> updated(const std::shared_ptr<const RowList<Item>>& list,
-                                             const ChangedRows& changed, Read&& read) {
-    constexpr std::size_t worth_it = 1000;  // beyond it, reading everything is as fast
+std::shared_ptr<const RowList<Item>> update_row_list(const std::shared_ptr<const RowList<Item>>& list,
+                                                     const ChangedRows& changed, Read&& read) {
+    constexpr std::size_t max_changed_rows = 1000;  // beyond it, reading everything is as fast
     using Limits = std::numeric_limits<std::int64_t>;
-    if (!list || !changed || changed->size() > worth_it)
+    if (!list || !changed || changed->size() > max_changed_rows)
         return std::make_shared<const RowList<Item>>(read(Limits::min(), Limits::max()));
     RowList<Item> items = *list;
     for (const std::int64_t row : *changed) {

@@ -42,12 +42,12 @@ std::int64_t schema_version(Connection& db) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
-void let_file_shrink(Connection& db) {
+void enable_incremental_vacuum(Connection& db) {
     db.run("PRAGMA main.auto_vacuum=INCREMENTAL");
 }
 
 void complete_schema(Connection& db) {
-    db.script(schema);
+    db.run_script(schema);
 }
 
 const std::vector<std::string>& workspace_tables() {

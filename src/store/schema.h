@@ -7,8 +7,8 @@ namespace store {
 inline constexpr std::int64_t newest_schema = 1;
 std::int64_t schema_version(Connection& db);  // 0 before there are tables
 
-// Lets the file shrink later (disk_room.h). Only possible before anything is written to it.
-void let_file_shrink(Connection& db);
+// Lets the file shrink later (disk_space.h). Only possible before anything is written to it.
+void enable_incremental_vacuum(Connection& db);
 
 // Creates the tables and indexes of a workspace that are missing.
 void complete_schema(Connection& db);

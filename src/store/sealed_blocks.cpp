@@ -12,14 +12,14 @@ namespace store {
 
 namespace {
 
-struct Placed {
+struct NumberedBlock {
     std::uint64_t number;
     Block block;
 };
 
-constexpr std::size_t sealed_size = sizeof(Placed) + platform::seal_size;
+constexpr std::size_t sealed_size = sizeof(NumberedBlock) + platform::seal_size;
 
-off_t place_of(std::size_t number) {
+off_t file_offset(std::size_t number) {
     return static_cast<off_t>(number * sealed_size);
 }
 
@@ -35,14 +35,14 @@ SealedBlocks::SealedBlocks(const std::filesystem::path& file)
 
 bool SealedBlocks::read(std::size_t number, Block& block) const {
     std::array<char, sealed_size> sealed;
-    if (::pread(file_.get(), sealed.data(), sealed_size, place_of(number)) != ssize_t{sealed_size})
+    if (::pread(file_.get(), sealed.data(), sealed_size, file_offset(number)) != ssize_t{sealed_size})
         return false;
     try {
         const std::string opened = platform::open_sealed({sealed.data(), sealed_size});
-        std::uint64_t place = 0;
-        std::memcpy(&place, opened.data(), sizeof place);
-        std::memcpy(block.data(), opened.data() + sizeof place, block.size());
-        return place == number;
+        std::uint64_t stored_number = 0;
+        std::memcpy(&stored_number, opened.data(), sizeof stored_number);
+        std::memcpy(block.data(), opened.data() + sizeof stored_number, block.size());
+        return stored_number == number;
     } catch (const Failure&) {
         return false;
     }
@@ -50,9 +50,10 @@ bool SealedBlocks::read(std::size_t number, Block& block) const {
 
 bool SealedBlocks::write(std::size_t number, const Block& block) {
     try {
-        const Placed placed{number, block};
-        const std::string sealed = platform::seal({reinterpret_cast<const char*>(&placed), sizeof placed});
-        if (::pwrite(file_.get(), sealed.data(), sealed_size, place_of(number)) != ssize_t{sealed_size})
+        const NumberedBlock numbered{number, block};
+        const std::string sealed =
+            platform::seal({reinterpret_cast<const char*>(&numbered), sizeof numbered});
+        if (::pwrite(file_.get(), sealed.data(), sealed_size, file_offset(number)) != ssize_t{sealed_size})
             return false;
         count_ = std::max(count_, number + 1);
         return true;
@@ -61,7 +62,7 @@ bool SealedBlocks::write(std::size_t number, const Block& block) {
     }
 }
 
-bool SealedBlocks::are_sound(const std::stop_token& stop) const {
+bool SealedBlocks::are_intact(const std::stop_token& stop) const {
     Block block;
     for (std::size_t number = 0; number < count_; ++number) {
         if (stop.stop_requested() || !read(number, block)) return false;

@@ -20,7 +20,7 @@ class SealedBlocks {
     // Return false on failure, also for a block that is damaged, sealed for another user or moved.
     bool read(std::size_t number, Block& block) const;
     bool write(std::size_t number, const Block& block);
-    bool are_sound(const std::stop_token& stop) const;  // opens all blocks
+    bool are_intact(const std::stop_token& stop) const;  // opens all blocks
 
   private:
     base::Descriptor file_;

@@ -10,13 +10,13 @@ namespace store {
 
 // Agent programs write a log for each session, named "ID.jsonl", or "ID.jsonl.sealed" once it is archived.
 // Codex puts a prefix before the id.
-inline constexpr std::string_view put_away_ending = ".sealed";
+inline constexpr std::string_view archived_extension = ".sealed";
 
 enum class SessionKind { codex, other };
 bool is_file_of_session(std::string_view file_name, std::string_view session, SessionKind kind);
 
 // Returns the session id at the end of such a name.
-std::optional<std::string> session_in(std::string_view file_name);
+std::optional<std::string> session_id_in_name(std::string_view file_name);
 
 // Whether this is a log that nobody has written to for three hours. Symlinks don't count.
 bool is_stale_session_file(const std::filesystem::path& file, std::int64_t now);

@@ -3,8 +3,8 @@
 #include "base/failure.h"
 #include "base/localize.h"
 #include "base/time.h"
+#include "store/local_state.h"
 #include "store/records.h"
-#include "store/state.h"
 
 namespace store {
 
@@ -19,7 +19,7 @@ std::string interface_language(Connection& db) {
     return "en";
 }
 
-void keep_local_state(Connection& db) {
+void back_up_local_state(Connection& db) {
     const auto file = db.file().parent_path() / "quarn-v1.sqlite3";
     try {
         if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(file))) return;

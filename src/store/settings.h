@@ -11,6 +11,6 @@ std::string interface_language(Connection& db);
 
 // Copies the front end's local state into the settings, so that the next backup includes it. Never fails: if
 // the state can't be read, the previous copy stays.
-void keep_local_state(Connection& db);
+void back_up_local_state(Connection& db);
 
 }  // namespace store

@@ -32,7 +32,7 @@ bool conversation_uses(Connection& db, std::string_view account) {
     Rows rows = db.query("SELECT payload FROM main.conversations");
     while (rows.next()) {
         try {
-            if (base::is_text(open_payload(rows.text(0)), "accountId", account)) return true;
+            if (base::text_equals(open_payload(rows.text(0)), "accountId", account)) return true;
         } catch (const Failure&) {
             // An unreadable conversation doesn't count as using the account.
         }
@@ -53,7 +53,8 @@ void drop_placeholder_accounts(Connection& db) {
     if (has_record(db, Table::settings, done)) return;
     for (const char* const id : {"zozeva-local", "ollama-local"}) {
         const Record account = load_record(db, Table::accounts, id);
-        if (!account || base::is_text(*account, "status", "connected") || is_account_used(db, id)) continue;
+        if (!account || base::text_equals(*account, "status", "connected") || is_account_used(db, id))
+            continue;
         delete_record(db, Table::accounts, id);
     }
     save_record(db, Table::settings, {{"id", done}});
@@ -98,11 +99,12 @@ void retitle_imported_sessions(Connection& db) {
     savepoint.release();
 }
 
-// Work that was in progress when the program ended. `also`: members to set besides the status "interrupted".
+// Work that was in progress when the program ended. `changes`: members to set besides the status
+// "interrupted".
 struct Unfinished {
     Table table;
-    Choice choice;
-    Json also;
+    RecordFilter choice;
+    Json changes;
 };
 
 std::vector<Unfinished> unfinished_work() {
@@ -113,15 +115,15 @@ std::vector<Unfinished> unfinished_work() {
 }
 
 void mark_interrupted_work(Connection& db) {
-    for (const auto& [table, choice, also] : unfinished_work()) {
+    for (const auto& [table, choice, changes] : unfinished_work()) {
         const std::vector<Record> records = find_records(db, table, choice);
         if (records.empty()) continue;
         Savepoint savepoint{db, "interrupted"};
         for (const Record& record : records) {
             Json changed = *record;
             changed["status"] = "interrupted";
-            changed.update(also);
-            if (table == Table::tasks) keep_last_words(changed);
+            changed.update(changes);
+            if (table == Table::tasks) save_last_message(changed);
             save_record(db, table, changed);
         }
         savepoint.release();
@@ -130,18 +132,19 @@ void mark_interrupted_work(Connection& db) {
 
 }  // namespace
 
-void keep_last_words(Json& run) {
-    const std::string_view said = base::text(run, task::last_answer);
-    if (!said.empty() && base::text(run, task::partial_answer).empty()) run[task::partial_answer] = said;
+void save_last_message(Json& run) {
+    const std::string_view last_answer = base::text(run, task::last_answer);
+    if (!last_answer.empty() && base::text(run, task::partial_answer).empty())
+        run[task::partial_answer] = last_answer;
 }
 
-void give_faces(Connection& db) {
+void assign_avatars(Connection& db) {
     constexpr int faces = 36;
     int next = 0;
     for (const Record& agent : load_records(db, Table::agents)) {
         const int face = next++ % faces + 1;
-        const std::string_view worn = base::text(*agent, "avatar");
-        if (!worn.empty() && !worn.starts_with("draw-")) continue;
+        const std::string_view avatar = base::text(*agent, "avatar");
+        if (!avatar.empty() && !avatar.starts_with("draw-")) continue;
         Json changed = *agent;
         changed["avatar"] = fmt::format("agent-avatar-{:02}", face);
         save_record(db, Table::agents, changed);
@@ -155,10 +158,10 @@ const std::vector<StartupStep>& startup_steps() {
         retitle_imported_sessions,
         mark_interrupted_work,
         mark_interrupted_settings,
-        bring_back_sign_ins,
-        note_abandoned_imports,
-        give_faces,
-        forget_notes_of_deleted_chats,
+        restore_sign_ins,
+        collect_abandoned_imports,
+        assign_avatars,
+        delete_notes_of_deleted_chats,
     };
     return steps;
 }

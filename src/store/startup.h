@@ -15,9 +15,9 @@ const std::vector<StartupStep>& startup_steps();
 
 // Keeps the agent's last message of an interrupted run. It would have become part of the answer only at the
 // end.
-void keep_last_words(Json& run);
+void save_last_message(Json& run);
 
 // Migration: assigns an avatar to agents of earlier versions, which have none or one that no longer exists.
-void give_faces(Connection& db);
+void assign_avatars(Connection& db);
 
 }  // namespace store

@@ -16,7 +16,7 @@ class QuickRecord;
 // approval stays whole, since the user decides about all of it.
 Json summarize_task(Json task);
 
-struct KnownTask {
+struct CachedTask {
     std::int64_t row;
     std::string id;
     std::uint64_t digest;      // of its stored bytes
@@ -37,7 +37,7 @@ struct TaskChanges {
     std::uint64_t generation = 0;
     bool since_cursor = false;      // false: `summaries` has every task
     std::vector<Record> summaries;  // oldest first
-    std::shared_ptr<const RowList<KnownTask>> all;
+    std::shared_ptr<const RowList<CachedTask>> all;
 };
 TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor);
 
@@ -49,6 +49,6 @@ const Json& chat_of(const Json& task);
 Json read_heading(const QuickRecord& task);
 
 // Returns the record of the team run or workflow run to which the task belongs, null if there is none.
-Record common_work(Connection& db, const Json& task);
+Record load_parent_run(Connection& db, const Json& task);
 
 }  // namespace store

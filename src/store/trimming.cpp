@@ -16,31 +16,32 @@ namespace store {
 namespace {
 
 constexpr std::int64_t month = 2'592'000;
-constexpr auto longest_step = std::chrono::milliseconds{4};
+constexpr auto max_step_time = std::chrono::milliseconds{4};
 constexpr const char* progress_row = "runs-trimmed";
-constexpr std::string_view sent[] = {task::messages, task::earlier_messages, "projectContext"};
+constexpr std::string_view request_members[] = {task::messages, task::earlier_messages, "projectContext"};
 
 bool is_filled(const Json& value) {
     const bool can_be_empty = value.is_string() || value.is_array();
     return !value.is_null() && !(can_be_empty && value == (value.is_string() ? Json("") : Json::array()));
 }
 
-// Progress in a table. The next pass continues after `settled`, the last row before the first run that can't
-// be trimmed yet.
+// Progress in a table. The next pass continues after `finished_row`, the last row before the first run that
+// can't be trimmed yet.
 struct Progress {
-    std::int64_t settled = 0;
+    std::int64_t finished_row = 0;
     std::int64_t row = 0;  // last row examined
-    bool may_settle = true;
+    bool may_advance = true;
     bool is_done = false;
 };
 
 void trim(Connection& db, Table table, const QuickRecord& record, std::int64_t now) {
-    Json rest = record.without(sent);
+    Json rest = record.without(request_members);
     rest["requestTrimmedAt"] = now;
     save_record(db, table, rest);
 }
 
-void look_at(Connection& db, Table table, const std::string& sealed, std::int64_t now, Progress& progress) {
+void trim_if_old(Connection& db, Table table, const std::string& sealed, std::int64_t now,
+                 Progress& progress) {
     std::optional<QuickRecord> opened;
     try {
         opened.emplace(sealed);
@@ -54,19 +55,19 @@ void look_at(Connection& db, Table table, const std::string& sealed, std::int64_
     const bool has_ended = std::ranges::count(ended_task_states, record.text("status")) > 0;
     if (has_ended && begun + ended > 0 && age >= month) {
         const bool is_untrimmed = std::ranges::any_of(
-            sent, [&](std::string_view member) { return is_filled(record.value(member)); });
+            request_members, [&](std::string_view member) { return is_filled(record.value(member)); });
         if (is_untrimmed) {
             trim(db, table, record, now);
         }
     } else {
-        progress.may_settle = false;
+        progress.may_advance = false;
         // All later ones are too recent as well, unless the clock was wrong then.
         progress.is_done = begun <= static_cast<double>(now) && static_cast<double>(now) - begun < month;
     }
 }
 
-void take_step(Connection& db, Table table, std::int64_t now, Progress& progress) {
-    const auto end = std::chrono::steady_clock::now() + longest_step;
+void trim_step(Connection& db, Table table, std::int64_t now, Progress& progress) {
+    const auto end = std::chrono::steady_clock::now() + max_step_time;
     const std::string next = fmt::format(
         "SELECT rowid,payload FROM main.{} WHERE rowid>?1 ORDER BY rowid LIMIT 1", name_of(table));
     while (!progress.is_done && std::chrono::steady_clock::now() < end) {
@@ -78,8 +79,8 @@ void take_step(Connection& db, Table table, std::int64_t now, Progress& progress
             progress.row = rows.integer(0);
             sealed = rows.text_copy(1);
         }
-        look_at(db, table, sealed, now, progress);
-        if (progress.may_settle) progress.settled = progress.row;
+        trim_if_old(db, table, sealed, now, progress);
+        if (progress.may_advance) progress.finished_row = progress.row;
     }
 }
 
@@ -92,19 +93,19 @@ void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
         {
             const auto db = workspace.lock();
             const Record before = load_record(*db, Table::settings, progress_row);
-            progress.row = progress.settled = before ? base::integer(*before, name_of(table)) : 0;
+            progress.row = progress.finished_row = before ? base::integer(*before, name_of(table)) : 0;
         }
-        const std::int64_t begin = progress.settled;
+        const std::int64_t begin = progress.finished_row;
         while (!progress.is_done && !stop.stop_requested()) {
-            take_step(*workspace.lock(), table, now, progress);
+            trim_step(*workspace.lock(), table, now, progress);
             workspace.wait_for_disk();
         }
-        if (progress.settled == begin) continue;
+        if (progress.finished_row == begin) continue;
         const auto db = workspace.lock();
         const Record before = load_record(*db, Table::settings, progress_row);
         Json row = before ? *before : Json{{"id", progress_row}};
-        row[name_of(table)] = progress.settled;
-        save_anew(*db, Table::settings, row);
+        row[name_of(table)] = progress.finished_row;
+        force_save_record(*db, Table::settings, row);
     }
 }
 

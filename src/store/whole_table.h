@@ -12,8 +12,8 @@ namespace store {
 template <class Read>
 auto read_whole_table(Connection& db, Table table, Read&& read) {
     using Part = std::invoke_result_t<Read&, Connection&, std::int64_t, std::int64_t>;
-    constexpr std::int64_t worth_threads = 2000;
-    constexpr std::int64_t most_parts = 32;
+    constexpr std::int64_t min_parallel_rows = 2000;
+    constexpr std::int64_t max_parts = 32;
     std::int64_t first = 0;
     std::int64_t last = -1;
     {
@@ -22,12 +22,12 @@ auto read_whole_table(Connection& db, Table table, Read&& read) {
         first = ends.integer(0);
         last = ends.integer(1);
     }
-    std::vector<Part> parts(last - first < worth_threads || db.in_transaction() ? 1 : most_parts);
+    std::vector<Part> parts(last - first < min_parallel_rows || db.in_transaction() ? 1 : max_parts);
     if (parts.size() == 1) {
         parts[0] = read(db, first, last);
         return parts;
     }
-    const std::int64_t size = (last - first) / most_parts + 1;
+    const std::int64_t size = (last - first) / max_parts + 1;
     base::in_parallel(parts.size(), [&](std::size_t part) {
         Connection reader{db.file(), Connection::read_only};
         const std::int64_t begin = first + static_cast<std::int64_t>(part) * size;

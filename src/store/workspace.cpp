@@ -9,18 +9,18 @@
 #include "store/imports/steps.h"
 #include "store/record_index.h"
 #include "store/schema.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
 namespace {
 
 // Retries: if two processes create the file at once, SQLite returns an error here instead of waiting.
-void switch_to_log(Connection& db) {
+void enable_write_ahead_log(Connection& db) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds{10};
     while (true) {
         try {
-            return db.script("PRAGMA journal_mode=WAL");
+            return db.run_script("PRAGMA journal_mode=WAL");
         } catch (const Failure&) {
             if (sqlite3_errcode(db.handle()) != SQLITE_BUSY || std::chrono::steady_clock::now() > end) throw;
         }
@@ -29,7 +29,7 @@ void switch_to_log(Connection& db) {
 }
 
 // If no record opens, the key is lost. That is an error, not a reason to omit every record.
-void refuse_lost_key(Connection& db) {
+void require_key(Connection& db) {
     if (!list_unreadable(db).empty() && !db.query("SELECT 1 FROM temp.record_index").next())
         throw Failure{platform::sealing_failure};
 }
@@ -45,12 +45,12 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         // The longest part of a start. It only reads, so it runs before may_write().
         fill_record_index(*db, Table::tasks);
         fill_record_index(*db, Table::settings);
-        refuse_lost_key(*db);
+        require_key(*db);
     }
     may_write();
-    if (version == 0) let_file_shrink(*db);
-    switch_to_log(*db);
-    db->script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
+    if (version == 0) enable_incremental_vacuum(*db);
+    enable_write_ahead_log(*db);
+    db->run_script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
         if (schema_version(*db) == 0) complete_schema(*db);  // otherwise another process was faster
@@ -75,26 +75,27 @@ void recover(Connection& db) {
 
 }  // namespace
 
-Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later,
+Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& other_steps,
                      const std::function<void()>& may_write)
     : file_(file),
-      first_(base::or_say(database_failure,
-                          [&] { return platform::FileLock::try_take(file.native() + "-open"); })),
+      first_process_lock_(base::or_fail(
+          database_failure, [&] { return platform::FileLock::try_acquire(file.native() + "-open"); })),
       connection_(open(file, may_write)),
-      log_(std::make_unique<LogUpkeep>(*connection_, mutex_)) {
-    if (first_) {
+      checkpointer_(std::make_unique<Checkpointer>(*connection_, mutex_)) {
+    if (first_process_lock_) {
         for (const StartupStep step : startup_steps())
             step(*connection_);
-        for (const StartupStep step : later)
+        for (const StartupStep step : other_steps)
             step(*connection_);
     }
     connection_->keep_log_on_close(false);
-    if (!connection_->derived<AbandonedImports>().jobs.empty())
-        clearing_ = std::jthread{[this](const std::stop_token& stop) { clear_left_imports(stop); }};
+    if (!connection_->cached<AbandonedImports>().jobs.empty())
+        import_cleanup_ =
+            std::jthread{[this](const std::stop_token& stop) { remove_leftover_imports(stop); }};
 }
 
-void Workspace::clear_left_imports(const std::stop_token& stop) {
-    const std::lock_guard alone{importing_};
+void Workspace::remove_leftover_imports(const std::stop_token& stop) {
+    const std::lock_guard import_lock{import_mutex_};
     try {
         clear_abandoned_imports(*this, stop);
     } catch (const Failure&) {

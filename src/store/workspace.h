@@ -5,8 +5,8 @@
 
 #include "base/fair_mutex.h"
 #include "platform/file_lock.h"
+#include "store/checkpointer.h"
 #include "store/connection.h"
-#include "store/log_upkeep.h"
 #include "store/startup.h"
 
 namespace store {
@@ -18,11 +18,11 @@ namespace store {
 //     save_record(*db, Table::agents, agent);
 class Workspace {
   public:
-    // Opens or creates the file and settles what an earlier run left unfinished. `later`: startup steps of
-    // other folders, run in order after those of the store. Nothing is written until `may_write` returns, so
-    // that a check of the file can run in parallel.
+    // Opens or creates the file and cleans up what an earlier run left unfinished. `other_steps`: startup
+    // steps of other folders, run in order after those of the store. Nothing is written until `may_write`
+    // returns, so that a check of the file can run in parallel.
     explicit Workspace(
-        const std::filesystem::path& file, const std::vector<StartupStep>& later = {},
+        const std::filesystem::path& file, const std::vector<StartupStep>& other_steps = {},
         const std::function<void()>& may_write = [] {});
 
     class Guard {
@@ -40,30 +40,31 @@ class Workspace {
     Guard lock() { return Guard{*this}; }
 
     // Whether another thread waits for the lock. For background work that holds it in short steps.
-    bool is_wanted() { return mutex_.is_wanted(); }
+    bool has_waiters() { return mutex_.has_waiters(); }
 
     // Waits until the disk has caught up. For bulk writes in the background: call between steps, without the
     // lock.
-    void wait_for_disk() { log_->wait_while_long(); }
+    void wait_for_disk() { checkpointer_->wait_for_checkpoint(); }
 
     // Held while an import is committed or removed. Lock order: before the workspace lock.
-    std::mutex& importing() { return importing_; }
+    std::mutex& import_mutex() { return import_mutex_; }
 
     const std::filesystem::path& file() const { return file_; }
-    bool was_first() const { return first_.has_value(); }  // the first process to open the file for writing
+    // Whether this process was the first to open the file for writing.
+    bool is_first_process() const { return first_process_lock_.has_value(); }
 
   private:
-    void clear_left_imports(const std::stop_token& stop);
+    void remove_leftover_imports(const std::stop_token& stop);
 
     std::filesystem::path file_;
-    // Held by the first process that opens the file for writing. Only that one settles unfinished work, which
-    // may still be running in another process.
-    std::optional<platform::FileLock> first_;
+    // Held by the first process that opens the file for writing. Only that one cleans up unfinished work,
+    // which may still be running in another process.
+    std::optional<platform::FileLock> first_process_lock_;
     base::FairMutex mutex_;
     std::unique_ptr<Connection> connection_;
-    std::unique_ptr<LogUpkeep> log_;
-    std::mutex importing_;
-    std::jthread clearing_;  // removes imports interrupted by the end of the program
+    std::unique_ptr<Checkpointer> checkpointer_;
+    std::mutex import_mutex_;
+    std::jthread import_cleanup_;  // removes imports interrupted by the end of the program
 };
 
 // Opens a second, read-only connection to the file, for long reads and for tool servers.

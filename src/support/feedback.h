@@ -15,7 +15,7 @@
 // restart, until the maker's service has accepted or refused it.
 namespace support {
 
-std::size_t waiting_reports(const std::filesystem::path& profile);
+std::size_t count_queued_reports(const std::filesystem::path& profile);
 
 class Feedback {
   public:
@@ -26,10 +26,10 @@ class Feedback {
     // tries to deliver it. Returns {status: "sent", id} or {status: "queued"}.
     Json send(const Json& input, const std::string& diagnostics, const std::stop_token& stop = {});
 
-    void send_waiting(const std::stop_token& stop);  // tries once to deliver each waiting report
+    void send_queued(const std::stop_token& stop);  // tries once to deliver each waiting report
 
   private:
-    class Work;
+    class Reservation;
     // Returns the id that the service has given the report, nullopt if it has to wait. Fails if it was
     // refused.
     std::optional<std::string> deliver(const std::filesystem::path& report,
@@ -38,7 +38,7 @@ class Feedback {
     const std::filesystem::path folder_;
     const std::optional<std::string> service_;
     std::mutex mutex_;
-    std::set<std::string> in_work_ GUARDED_BY(mutex_);  // names of the reports' folders
+    std::set<std::string> reserved_ GUARDED_BY(mutex_);  // names of the reports' folders
 };
 
 }  // namespace support

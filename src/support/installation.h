@@ -21,8 +21,8 @@ class Installation {
 
     // Call it when the app starts. Returns the program to run instead of this one: the previous version, if
     // the first start of this one never showed its page.
-    std::optional<std::filesystem::path> settle_start() const;
-    void note_page_is_there() const;
+    std::optional<std::filesystem::path> apply_fallback() const;
+    void confirm_start() const;
 
     std::filesystem::path current_program() const;
 
@@ -30,16 +30,16 @@ class Installation {
     Installation(std::filesystem::path folder, std::string version)
         : folder_(std::move(folder)), version_(std::move(version)) {}
     void make_current(const std::string& version) const;
-    void remove_other_versions(const std::string& kept) const;
+    void remove_other_versions(const std::string& excluded) const;
 
     std::filesystem::path folder_;
     std::string version_;  // the running one
 };
 
 // Returns the program for a restart of the app. After an update, that is the new version.
-std::filesystem::path program_to_start();
+std::filesystem::path program_to_restart();
 
 // Returns the previous version if the first start of this one never showed its page.
-std::optional<std::filesystem::path> version_that_starts();
+std::optional<std::filesystem::path> fallback_version();
 
 }  // namespace support

@@ -11,8 +11,8 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "providers/failures_of_others.h"
-#include "runs/why_failed.h"
+#include "providers/quoted_errors.h"
+#include "runs/failure_cause.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
@@ -26,16 +26,16 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_failed_runs = 15;
-constexpr std::size_t longest_message = 300;
+constexpr std::size_t max_failed_runs = 15;
+constexpr std::size_t max_message_length = 300;
 
-// Returns `otherwise` if reading fails, since the rest of the report is still useful.
+// Returns `fallback` if reading fails, since the rest of the report is still useful.
 template <class Read>
-auto read_or(Read read, decltype(read()) otherwise) {
+auto read_or(Read read, decltype(read()) fallback) {
     try {
         return read();
     } catch (const std::exception&) {
-        return otherwise;
+        return fallback;
     }
 }
 
@@ -58,7 +58,7 @@ std::string describe_account(const Record& account) {
     const Json& models = base::member(*account, "models");
     return fmt::format("{} ({}), {}, {} sign-in{}", base::text(*account, "method", "?"),
                        base::text(*account, "provider", "?"), base::text(*account, "status", "?"),
-                       base::is_text(*account, "profile", "default") ? "shared" : "own",
+                       base::text_equals(*account, "profile", "default") ? "shared" : "own",
                        models.is_array() ? fmt::format(", {} models", models.size()) : "");
 }
 
@@ -73,7 +73,7 @@ std::vector<std::string> accounts(Connection& db) {
 
 std::string backups(const std::filesystem::path& profile, std::int64_t now) {
     constexpr std::int64_t hour = 3600;
-    const auto copies = health::automatic_backups(health::folder_of_copies(profile));
+    const auto copies = health::automatic_backups(health::backups_folder(profile));
     if (copies.empty()) return "  no automatic copies";
     return fmt::format("  {} automatic copies, the newest {} hours old", copies.size(),
                        std::max<std::int64_t>(now - copies.front().time, 0) / hour);
@@ -107,7 +107,7 @@ std::vector<std::string> failed_runs(Connection& db) {
     auto tasks = read_or([&] { return store::find_records(db, Table::tasks, {.statuses = {"failed"}}); },
                          std::vector<Record>{});
     std::ranges::stable_sort(tasks, std::greater{}, creation);
-    tasks.resize(std::min(tasks.size(), most_failed_runs));
+    tasks.resize(std::min(tasks.size(), max_failed_runs));
     std::vector<std::string> lines;
     for (const Record& task : tasks) {
         lines.push_back(fmt::format("  {} UTC · {} · {}", base::utc_date_time(creation(task)),
@@ -119,16 +119,16 @@ std::vector<std::string> failed_runs(Connection& db) {
 }
 
 // Cuts the text off at the first path: names can contain spaces, so the end of a path is unknown.
-std::string up_to_path(std::string_view text) {
-    constexpr std::string_view before = " \t\n\"'`([{<=:";
+std::string cut_before_path(std::string_view text) {
+    constexpr std::string_view delimiters = " \t\n\"'`([{<=:";
     for (std::size_t at = text.find('/'); at < text.size(); at = text.find('/', at + 1)) {
-        const bool begins = at == 0 || before.find(text[at - 1]) != std::string_view::npos;
+        const bool begins = at == 0 || delimiters.find(text[at - 1]) != std::string_view::npos;
         if (begins && !text.substr(at).starts_with("//")) return std::string{text.substr(0, at)} + "[cesta]";
     }
     return std::string{text};
 }
 
-std::string without_addresses(std::string_view text) {
+std::string redact_email_addresses(std::string_view text) {
     std::vector<std::string> words;
     for (const std::string_view word : base::words(text)) {
         const std::size_t at = word.find('@');
@@ -155,17 +155,19 @@ std::string system_line() {
 }
 
 std::string describe_failed_run(std::string_view error) {
-    const auto others = providers::find_others_words(error);
-    std::string told = without_addresses(base::redacted_summary(up_to_path(error.substr(0, others))));
-    if (others != std::string_view::npos) {
-        told += fmt::format(
-            " (its text is left out{})",
-            runs::why_failed(base::redacted_summary(error)).is_limit ? "; it reads as a usage limit" : "");
+    const auto quoted_at = providers::find_quoted_error(error);
+    std::string text =
+        redact_email_addresses(base::redacted_summary(cut_before_path(error.substr(0, quoted_at))));
+    if (quoted_at != std::string_view::npos) {
+        text += fmt::format(" (its text is left out{})",
+                            runs::classify_failure(base::redacted_summary(error)).is_limit
+                                ? "; it reads as a usage limit"
+                                : "");
     }
-    return told.empty() ? "no message" : std::string{base::first_characters(told, longest_message)};
+    return text.empty() ? "no message" : std::string{base::first_characters(text, max_message_length)};
 }
 
-std::string write_report(Connection& db, const std::filesystem::path& profile, std::int64_t now,
+std::string build_report(Connection& db, const std::filesystem::path& profile, std::int64_t now,
                          const std::string& system) {
     std::vector<std::string> lines = {
         "Tavrel support report",
@@ -194,21 +196,21 @@ std::string write_report(Connection& db, const std::filesystem::path& profile, s
     add({"", "Backups", backups(profile, now), ""});
     if (const auto times = start_times(db)) add({*times, ""});
     lines.push_back(fmt::format("The last {} failed runs (their wording, cleaned of paths and secrets)",
-                                most_failed_runs));
+                                max_failed_runs));
     add(failed_runs(db));
     return base::join(lines, "\n");
 }
 
-std::string Preview::keep(std::string report) {
+std::string ReportPreview::save(std::string report) {
     const std::string token = base::new_uuid();
-    const std::lock_guard held{mutex_};
+    const std::lock_guard lock{mutex_};
     token_ = token;
     report_ = std::move(report);
     return token;
 }
 
-std::string Preview::written(const std::optional<std::string>& token) const {
-    const std::lock_guard held{mutex_};
+std::string ReportPreview::report_for(const std::optional<std::string>& token) const {
+    const std::lock_guard lock{mutex_};
     if (token_.empty() || token != token_) throw Failure{"Show the report preview again before saving"};
     return report_;
 }

@@ -15,17 +15,17 @@ namespace support {
 std::string system_line();  // "Debian GNU/Linux 12 (bookworm), Linux 6.1.0"
 
 // Never fails: unreadable data is reported as missing.
-std::string write_report(store::Connection& db, const std::filesystem::path& profile, std::int64_t now,
+std::string build_report(store::Connection& db, const std::filesystem::path& profile, std::int64_t now,
                          const std::string& system);
 
 // Returns the error message of a failed run without text that comes from agent programs or services.
 std::string describe_failed_run(std::string_view error);
 
 // The last report that the user has seen. Only that one can be saved or sent, with its token.
-class Preview {
+class ReportPreview {
   public:
-    std::string keep(std::string report);  // returns the token
-    std::string written(const std::optional<std::string>& token) const;
+    std::string save(std::string report);  // returns the token
+    std::string report_for(const std::optional<std::string>& token) const;
 
   private:
     mutable std::mutex mutex_;

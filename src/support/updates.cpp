@@ -32,24 +32,24 @@ std::string release_value(const std::string& release, std::string_view key) {
     return {};
 }
 
-std::vector<int> numbers(std::string_view version) {
+std::vector<int> parse_version(std::string_view version) {
     std::vector<int> parts;
     for (const std::string_view part : base::split(version, '.')) {
-        const auto number = base::read_number<int>(part);
+        const auto number = base::parse_number<int>(part);
         if (!number) return {};
         parts.push_back(*number);
     }
     return parts;
 }
 
-bool is_secure(const std::string& address) {
-    const auto url = net::read_url(address);
+bool is_https(const std::string& address) {
+    const auto url = net::parse_url(address);
     return url && url->scheme == "https";
 }
 
-std::string this_system() {
+std::string system_id() {
     const std::string release =
-        base::or_say(not_available, [] { return base::read_file("/etc/os-release", 1 << 16); });
+        base::or_fail(not_available, [] { return base::read_file("/etc/os-release", 1 << 16); });
     utsname machine{};
     ::uname(&machine);
     return fmt::format("{}{}-{}", release_value(release, "ID="), release_value(release, "VERSION_ID="),
@@ -58,12 +58,12 @@ std::string this_system() {
 
 }  // namespace
 
-Updates updates_of_this_program() {
-    const auto maker = net::maker();
+Updates app_updates() {
+    const auto maker = net::vendor_url();
     const std::string key = TAVREL_UPDATE_KEY;
-    auto installation = Installation::of(platform::own_program());
+    auto installation = Installation::of(platform::executable_path());
     if (!maker || key.empty() || !installation) return {std::nullopt, std::move(installation)};
-    return {UpdateSource{*maker + "/updates/latest.json", key, this_system()}, std::move(installation)};
+    return {UpdateSource{*maker + "/updates/latest.json", key, system_id()}, std::move(installation)};
 }
 
 Updates::Updates(std::optional<UpdateSource> source, std::optional<Installation> installation)
@@ -74,43 +74,43 @@ const UpdateSource& Updates::source() const {
     return *source_;
 }
 
-std::optional<Updates::Update> Updates::look(const std::stop_token& stop) const {
+std::optional<Updates::Update> Updates::fetch_latest(const std::stop_token& stop) const {
     const net::Response response = net::send({.url = source().feed, .redirects = 4, .stop = stop});
-    const auto feed = response.is_success() ? base::read_json(response.body) : std::nullopt;
+    const auto feed = response.is_success() ? base::parse_json(response.body) : std::nullopt;
     if (!feed) throw Failure{not_checked};
     const std::string version{base::text(*feed, "version")};
-    const std::vector<int> offered = numbers(version);
-    if (offered.empty()) throw Failure{not_checked};
+    const std::vector<int> offered_version = parse_version(version);
+    if (offered_version.empty()) throw Failure{not_checked};
     const Json& package = base::member(base::member(*feed, "platforms"), source().system);
-    if (offered <= numbers(platform::version) || !package.is_object()) return std::nullopt;
+    if (offered_version <= parse_version(platform::version) || !package.is_object()) return std::nullopt;
 
     const Json& notes = base::member(*feed, "notesByLanguage");
     return Update{.version = version,
-                  .address = std::string{base::text(package, "url")},
+                  .url = std::string{base::text(package, "url")},
                   .signature = std::string{base::text(package, "signature")},
-                  .shown = {{"version", version},
-                            {"notes", base::text(*feed, "notes")},
-                            {"notesByLanguage", notes.is_object() ? notes : Json()}}};
+                  .description = {{"version", version},
+                                  {"notes", base::text(*feed, "notes")},
+                                  {"notesByLanguage", notes.is_object() ? notes : Json()}}};
 }
 
-void Updates::note_page_is_there() {
-    std::call_once(page_is_there_, [this] {
-        if (installation_) installation_->note_page_is_there();
+void Updates::confirm_start() {
+    std::call_once(start_confirmed_, [this] {
+        if (installation_) installation_->confirm_start();
     });
 }
 
 Json Updates::check(const std::stop_token& stop) {
     source();
-    auto update = base::or_say(not_checked, [&] { return look(stop); });
-    const std::lock_guard held{mutex_};
-    found_ = std::move(update);
-    return found_ ? found_->shown : Json();
+    auto update = base::or_fail(not_checked, [&] { return fetch_latest(stop); });
+    const std::lock_guard lock{mutex_};
+    available_ = std::move(update);
+    return available_ ? available_->description : Json();
 }
 
-Updates::Update Updates::wanted(const std::stop_token& stop) {
+Updates::Update Updates::require_update(const std::stop_token& stop) {
     const auto found = [&] {
-        const std::lock_guard held{mutex_};
-        return found_;
+        const std::lock_guard lock{mutex_};
+        return available_;
     };
     if (const auto update = found()) return *update;
     check(stop);
@@ -120,16 +120,16 @@ Updates::Update Updates::wanted(const std::stop_token& stop) {
 
 // The feed isn't signed. The signed comment contains version and system, so that an old package can't be
 // offered as a new one.
-base::Descriptor Updates::fetch(const Update& update, const std::filesystem::path& folder,
-                                const std::stop_token& stop) const {
-    return base::or_say(not_fetched, [&] {
-        if (!is_secure(update.address)) throw Failure{not_fetched};
-        base::Descriptor file = base::file_without_name(folder);
-        const net::Response response = net::send({.url = update.address,
+base::Descriptor Updates::download(const Update& update, const std::filesystem::path& folder,
+                                   const std::stop_token& stop) const {
+    return base::or_fail(not_fetched, [&] {
+        if (!is_https(update.url)) throw Failure{not_fetched};
+        base::Descriptor file = base::create_unnamed_file(folder);
+        const net::Response response = net::send({.url = update.url,
                                                   .headers = {{"Accept", "application/octet-stream"}},
-                                                  .time = 1h,
-                                                  .silence = 60s,
-                                                  .most_bytes = largest_package,
+                                                  .timeout = 1h,
+                                                  .idle_timeout = 60s,
+                                                  .max_bytes = largest_package,
                                                   .redirects = 4,
                                                   .stop = stop,
                                                   .on_data = [&](std::string_view piece) {
@@ -146,11 +146,11 @@ base::Descriptor Updates::fetch(const Update& update, const std::filesystem::pat
 void Updates::install(const std::filesystem::path& folder, const std::function<void()>& prepare,
                       const std::stop_token& stop) {
     source();
-    const Update update = wanted(stop);
-    const base::Descriptor package = fetch(update, folder, stop);
+    const Update update = require_update(stop);
+    const base::Descriptor package = download(update, folder, stop);
     prepare();
-    base::or_say("The update could not be installed",
-                 [&] { installation_->install(package.get(), update.version, stop); });
+    base::or_fail("The update could not be installed",
+                  [&] { installation_->install(package.get(), update.version, stop); });
 }
 
 }  // namespace support

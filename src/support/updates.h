@@ -22,7 +22,7 @@ struct UpdateSource {
 };
 
 class Updates;
-Updates updates_of_this_program();
+Updates app_updates();
 
 class Updates {
   public:
@@ -40,26 +40,26 @@ class Updates {
 
     // Call it when the app shows its page. After the first start of a new version, this ends the fallback to
     // the previous one and deletes older versions.
-    void note_page_is_there();
+    void confirm_start();
 
   private:
     struct Update {
         std::string version;
-        std::string address;
+        std::string url;
         std::string signature;
-        Json shown;
+        Json description;
     };
     const UpdateSource& source() const;
-    std::optional<Update> look(const std::stop_token& stop) const;
-    Update wanted(const std::stop_token& stop);
-    base::Descriptor fetch(const Update& update, const std::filesystem::path& folder,
-                           const std::stop_token& stop) const;
+    std::optional<Update> fetch_latest(const std::stop_token& stop) const;
+    Update require_update(const std::stop_token& stop);
+    base::Descriptor download(const Update& update, const std::filesystem::path& folder,
+                              const std::stop_token& stop) const;
 
     const std::optional<UpdateSource> source_;
     const std::optional<Installation> installation_;
-    std::once_flag page_is_there_;
+    std::once_flag start_confirmed_;
     std::mutex mutex_;
-    std::optional<Update> found_ GUARDED_BY(mutex_);
+    std::optional<Update> available_ GUARDED_BY(mutex_);
 };
 
 }  // namespace support

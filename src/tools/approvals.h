@@ -24,7 +24,7 @@ Json ask_for_approval(
     const std::function<bool()>& is_over = [] { return false; });
 
 // Deletes the requests of a run that has ended. They can contain whole files.
-void forget_requests(const std::filesystem::path& profile, std::string_view run_id);
+void delete_requests(const std::filesystem::path& profile, std::string_view run_id);
 
 // Returns the requests without a decision, oldest first.
 std::vector<Json> waiting_requests(const std::filesystem::path& profile, std::string_view run_id);

@@ -6,15 +6,15 @@
 #include <fmt/core.h>
 #include <sys/stat.h>
 
+#include "attachments/file_names.h"
+#include "attachments/file_types.h"
 #include "attachments/folder_scan.h"
-#include "attachments/kinds.h"
-#include "attachments/names.h"
 #include "attachments/text.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "base/one_line.h"
 #include "base/open_files.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "pictures/convert.h"
@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_listed = 400;
+constexpr std::size_t max_listed = 400;
 constexpr std::size_t page_characters = 122'880;
 constexpr const char* not_listed = "Use a path from list_attachments";
 constexpr const char* not_found = "File not found";
@@ -40,14 +40,14 @@ Json descriptor(const char* name, const char* description, Json schema) {
 
 std::string list_attachments(const fs::path& folder) {
     std::vector<attachments::ListedFile> files;
-    attachments::list_files(folder, "", files, most_listed + 1);
+    attachments::list_files(folder, "", files, max_listed + 1);
     if (files.empty()) return "No files are attached.";
     std::ranges::sort(files, {}, &attachments::ListedFile::path);
     std::string text;
-    for (std::size_t i = 0; i < std::min(files.size(), most_listed); ++i)
-        text += fmt::format("{}  {} B  {}\n", base::on_one_line(files[i].path.native()), files[i].bytes,
-                            base::utc_date_time(files[i].changed));
-    if (files.size() > most_listed) text += fmt::format("… more than {} files\n", most_listed);
+    for (std::size_t i = 0; i < std::min(files.size(), max_listed); ++i)
+        text += fmt::format("{}  {} B  {}\n", base::to_single_line(files[i].path.native()), files[i].bytes,
+                            base::utc_date_time(files[i].modified_at));
+    if (files.size() > max_listed) text += fmt::format("… more than {} files\n", max_listed);
     return text + "Folder: " + folder.string();
 }
 
@@ -111,7 +111,7 @@ class Reader {
         if (version == version_) return;
         version_ = {};
         text_ = {};  // frees the old text before the new one is extracted
-        text_ = attachments::extract_text(file.path(), attachments::any_length, file.name, language_);
+        text_ = attachments::extract_text(file.path(), attachments::unlimited, file.name, language_);
         version_ = version;
         character_ = byte_ = 0;
     }
@@ -131,7 +131,7 @@ class Reader {
     std::size_t byte_ = 0;
 };
 
-Json show_picture(const fs::path& path) {
+Json picture_result(const fs::path& path) {
     const auto jpeg = pictures::convert_to_jpeg(path);
     if (!jpeg) throw Failure{"This image cannot be opened"};
     const Json image = {{"type", "image"}, {"data", base::base64(*jpeg)}, {"mimeType", "image/jpeg"}};
@@ -144,7 +144,7 @@ void serve_attached_files(const fs::path& folder, const std::string& language) {
     Reader reader{language};
     const auto read = [&](const Json& arguments) -> Json {
         const Attachment file{folder, arguments};
-        if (attachments::is_picture(file.name)) return show_picture(file.path());
+        if (attachments::is_picture(file.name)) return picture_result(file.path());
         const Json& offset = base::member(arguments, "offset");
         return reader.page(file, offset.is_number_unsigned() ? offset.get<std::uint64_t>() : 0);
     };

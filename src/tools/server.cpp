@@ -20,7 +20,7 @@ class Input {
 
     // Returns the next line, an empty one at the end of the input. Valid until the next call.
     std::string_view next() {
-        buffer_.erase(0, taken_);
+        buffer_.erase(0, consumed_);
         std::size_t scanned = 0;
         while (true) {
             const auto end = buffer_.find('\n', scanned);
@@ -33,7 +33,7 @@ class Input {
 
   private:
     std::string_view take(std::size_t length) {
-        taken_ = length;
+        consumed_ = length;
         return std::string_view{buffer_}.substr(0, length);
     }
 
@@ -50,7 +50,7 @@ class Input {
 
     std::size_t limit_;
     std::string buffer_;
-    std::size_t taken_ = 0;
+    std::size_t consumed_ = 0;
 };
 
 void write_line(std::string line) {
@@ -116,7 +116,7 @@ class Server {
 
     Json call(const Json& request, const Json& parameters) const {
         for (const Tool& tool : tools_) {
-            if (!base::is_text(parameters, "name", base::text(tool.descriptor, "name"))) continue;
+            if (!base::text_equals(parameters, "name", base::text(tool.descriptor, "name"))) continue;
             return result(request, run(tool, base::member(parameters, "arguments")));
         }
         if (!profile_.unknown_tool) return unsupported(request);
@@ -178,9 +178,9 @@ void serve(const ServerProfile& profile, const std::vector<Tool>& tools) {
         if (profile.long_line == ServerProfile::end_server && line.size() >= profile.read_limit) {
             throw Failure{"MCP request too large"};
         }
-        const std::optional<Json> request = base::read_json(line);
+        const std::optional<Json> request = base::parse_json(line);
         if (!request || !request->is_object() || !request->contains("id")) continue;
-        write_line(base::write_json(server.answer(*request)));
+        write_line(base::serialize_json(server.answer(*request)));
     }
 }
 

@@ -16,7 +16,7 @@ struct ServerProfile {
     std::string_view name;
     std::string_view version;
     std::size_t read_limit;  // bytes of a request line that are read at once, including the line feed
-    enum LongLine { read_on_in_pieces, end_server } long_line = read_on_in_pieces;
+    enum LongLine { split_line, end_server } long_line = split_line;
     // Protocol version in the answer to "initialize": that of the client or, with `fixed`, always the oldest.
     // If the client sends none, `of_client` answers with the oldest one and `as_sent` with null.
     enum Protocol { of_client, as_sent, fixed } protocol = of_client;

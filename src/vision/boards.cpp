@@ -15,10 +15,10 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_boards = 100;
-constexpr std::size_t most_cards = 400;
+constexpr std::size_t max_boards = 100;
+constexpr std::size_t max_cards = 400;
 
-std::int64_t time_of_making(const Record& board) {
+std::int64_t creation_time(const Record& board) {
     const Json& time = base::member(*board, "createdAt");
     return time.is_number_integer() ? std::max<std::int64_t>(0, time.get<std::int64_t>()) : 0;
 }
@@ -30,29 +30,29 @@ Json& cards_of(Json& board) {
 }
 
 auto has_id(std::string_view id) {
-    return [id](const Json& card) { return base::is_text(card, "id", id); };
+    return [id](const Json& card) { return base::text_equals(card, "id", id); };
 }
 
 // Returns the `image` members of the selected cards, including empty ones.
-std::vector<std::string> pictures_of(const Json& cards, const auto& is_wanted) {
+std::vector<std::string> pictures_of(const Json& cards, const auto& is_selected) {
     std::vector<std::string> names;
     for (const Json& card : cards) {
         const auto name = base::optional_text(card, "image");
-        if (name && is_wanted(card)) names.push_back(*name);
+        if (name && is_selected(card)) names.push_back(*name);
     }
     return names;
 }
 
 Json new_board(Connection& db, const Json& request) {
-    constexpr std::size_t most_at_once = 60;
-    if (store::find_ids(db, Table::settings, {.id_prefix = board_ids}).size() >= most_boards)
+    constexpr std::size_t max_initial_cards = 60;
+    if (store::find_ids(db, Table::settings, {.id_prefix = board_id_prefix}).size() >= max_boards)
         throw Failure{"You have the most boards Tavrel keeps; remove one first"};
     Json cards = Json::array();
     for (const Json& card : base::array(request, "cards")) {
-        if (cards.size() == most_at_once) break;
+        if (cards.size() == max_initial_cards) break;
         cards.push_back(check_card(card));
     }
-    return {{"id", std::string{board_ids} + new_short_id()},
+    return {{"id", std::string{board_id_prefix} + new_short_id()},
             {"createdAt", base::now_seconds()},
             {"cards", std::move(cards)},
             {"view", "grid"},
@@ -61,7 +61,7 @@ Json new_board(Connection& db, const Json& request) {
             {"agentIds", Json::array()}};
 }
 
-void take_name(Json& board, const Json& request) {
+void apply_name(Json& board, const Json& request) {
     if (!request.contains("name") && !base::member(board, "name").is_null()) return;
     std::string name = clean_board_text(base::text(request, "name"), 80);
     if (base::trim(name).empty()) throw Failure{"Give the board a name"};
@@ -69,18 +69,18 @@ void take_name(Json& board, const Json& request) {
 }
 
 // Also stores the number of cards, which tells later whether the description is still up to date.
-void take_style(Json& board, const Json& request) {
+void apply_style(Json& board, const Json& request) {
     if (!request.contains("style")) return;
     board["style"] = clean_board_text(base::text(request, "style"), 1200);
     board["styleCards"] = base::array(board, "cards").size();
 }
 
 // Keeps only the ids of existing records.
-void take_links(Connection& db, Json& board, const Json& request, const char* member, Table table) {
-    constexpr std::size_t most_links = 50;
+void apply_links(Connection& db, Json& board, const Json& request, const char* member, Table table) {
+    constexpr std::size_t max_links = 50;
     if (!base::member(request, member).is_array()) return;
     std::vector<std::string> ids = base::texts(request, member);
-    if (ids.size() > most_links) ids.resize(most_links);
+    if (ids.size() > max_links) ids.resize(max_links);
     std::erase_if(ids, [&](const std::string& id) { return !store::has_record(db, table, id); });
     board[member] = std::move(ids);
 }
@@ -88,8 +88,9 @@ void take_links(Connection& db, Json& board, const Json& request, const char* me
 }  // namespace
 
 Record load_board(Connection& db, std::string_view id) {
-    const std::string row = id.starts_with(board_ids) ? std::string{id} : std::string{board_ids}.append(id);
-    Record board = store::load_needed(db, Table::settings, row);
+    const std::string row =
+        id.starts_with(board_id_prefix) ? std::string{id} : std::string{board_id_prefix}.append(id);
+    Record board = store::load_record_strict(db, Table::settings, row);
     if (!board) throw Failure{"This board no longer exists"};
     return board;
 }
@@ -102,39 +103,39 @@ Json store_board(Connection& db, Json board) {
 }
 
 std::vector<Record> read_board_rows(Connection& db) {
-    std::vector<Record> boards = store::find_records(db, Table::settings, {.id_prefix = board_ids});
-    std::ranges::stable_sort(boards, {}, time_of_making);
+    std::vector<Record> boards = store::find_records(db, Table::settings, {.id_prefix = board_id_prefix});
+    std::ranges::stable_sort(boards, {}, creation_time);
     return boards;
 }
 
 Json save_board(Connection& db, const Json& request) {
     const std::string_view id = base::text(request, "id");
     Json board = id.empty() ? new_board(db, request) : *load_board(db, id);
-    take_name(board, request);
-    take_style(board, request);
+    apply_name(board, request);
+    apply_style(board, request);
     if (const auto view = base::optional_text(request, "view"))
         board["view"] = *view == "collage" ? "collage" : "grid";
     if (const Json& daily = base::member(request, "daily"); daily.is_boolean()) board["daily"] = daily;
     if (const auto name = base::optional_text(request, "template"))
         board["template"] = clean_board_text(*name, 40);
-    take_links(db, board, request, "projectIds", Table::projects);
-    take_links(db, board, request, "agentIds", Table::agents);
+    apply_links(db, board, request, "projectIds", Table::projects);
+    apply_links(db, board, request, "agentIds", Table::agents);
     return store_board(db, std::move(board));
 }
 
-Json save_board_card(Connection& db, std::string_view id, const Json& given, const Json& marks) {
+Json save_board_card(Connection& db, std::string_view id, const Json& given, const Json& app_members) {
     Json board = *load_board(db, id);
     Json& cards = cards_of(board);
     const std::string_view card_id = base::text(given, "id");
-    const auto present = card_id.empty() ? cards.end() : std::ranges::find_if(cards, has_id(card_id));
-    if (present == cards.end() && cards.size() >= most_cards)
+    const auto existing = card_id.empty() ? cards.end() : std::ranges::find_if(cards, has_id(card_id));
+    if (existing == cards.end() && cards.size() >= max_cards)
         throw Failure{"This board is full; start another one"};
-    Json card = check_card(given, present == cards.end() ? Json() : *present);
-    card.merge_patch(marks);
-    if (present == cards.end())
+    Json card = check_card(given, existing == cards.end() ? Json() : *existing);
+    card.merge_patch(app_members);
+    if (existing == cards.end())
         cards.push_back(card);
     else
-        *present = card;
+        *existing = card;
     store_board(db, std::move(board));
     return card;
 }
@@ -142,20 +143,20 @@ Json save_board_card(Connection& db, std::string_view id, const Json& given, con
 void move_card(Connection& db, std::string_view from, std::string_view to, std::string_view id) {
     Json source = *load_board(db, from);
     Json target = *load_board(db, to);
-    const bool stays = source["id"] == target["id"];
+    const bool is_same_board = source["id"] == target["id"];
     Json& cards = cards_of(source);
     const auto found = std::ranges::find_if(cards, has_id(id));
     if (found == cards.end()) throw Failure{"Unknown card"};
-    Json& others = stays ? cards : cards_of(target);
-    if (!stays && others.size() >= most_cards) throw Failure{"That board is full"};
+    Json& others = is_same_board ? cards : cards_of(target);
+    if (!is_same_board && others.size() >= max_cards) throw Failure{"That board is full"};
     Json card = std::move(*found);
     cards.erase(found);
-    forget_place(card);
+    clear_card_position(card);
     others.push_back(std::move(card));
 
     store::Savepoint savepoint{db, "move_card"};
     store_board(db, std::move(source));
-    if (!stays) store_board(db, std::move(target));
+    if (!is_same_board) store_board(db, std::move(target));
     savepoint.release();
 }
 
@@ -174,7 +175,7 @@ void reorder_cards(Connection& db, std::string_view id, const std::vector<std::s
     store_board(db, std::move(board));
 }
 
-void lay_out_cards(Connection& db, std::string_view id, const Json& items) {
+void save_card_positions(Connection& db, std::string_view id, const Json& items) {
     Json board = *load_board(db, id);
     std::map<std::string_view, Json*> cards;
     if (Json& all = board["cards"]; all.is_array()) {
@@ -184,7 +185,7 @@ void lay_out_cards(Connection& db, std::string_view id, const Json& items) {
     }
     for (const Json& item : items) {
         const auto card = cards.find(base::text(item, "id"));
-        if (card != cards.end()) place_card(*card->second, item);
+        if (card != cards.end()) set_card_position(*card->second, item);
     }
     store_board(db, std::move(board));
 }
@@ -200,7 +201,7 @@ std::vector<std::string> delete_card(Connection& db, std::string_view id, std::s
 
 std::vector<std::string> delete_board(Connection& db, std::string_view id) {
     const Record board = load_board(db, id);
-    store::delete_for_person(db, Table::settings, base::text(*board, "id"));
+    store::force_delete_record(db, Table::settings, base::text(*board, "id"));
     return pictures_of(base::array(*board, "cards"), [](const Json&) { return true; });
 }
 

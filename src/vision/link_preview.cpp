@@ -18,8 +18,8 @@ namespace vision {
 namespace {
 
 constexpr std::string_view video_hosts[] = {"youtu.be", "youtube.com", "m.youtube.com", "vimeo.com"};
-constexpr std::string_view decoration[] = {"sprite",   "favicon", "/icon", "pixel",
-                                           "tracking", "spacer",  "emoji"};
+constexpr std::string_view decorative_path_words[] = {"sprite",   "favicon", "/icon", "pixel",
+                                                      "tracking", "spacer",  "emoji"};
 
 enum class Meaning { title, description, site, picture, video, type };
 constexpr std::pair<std::string_view, Meaning> meanings[] = {
@@ -50,7 +50,7 @@ struct Tag {
         for (std::size_t at = lower.find(name); at != std::string::npos; at = lower.find(name, at + 1)) {
             const std::size_t end = at + name.size();
             if (at > 0 && !continues_name(lower[at - 1]) && end < lower.size() && lower[end] == '=')
-                return net::decode_references(value(written.substr(end + 1)));
+                return net::decode_html_entities(value(written.substr(end + 1)));
         }
         return std::nullopt;
     }
@@ -72,12 +72,12 @@ struct Tag {
 
 // Parses "80" and "80px"; nullopt for "50%".
 std::optional<std::uint32_t> pixels(std::string_view size) {
-    return base::read_number<std::uint32_t>(size.substr(0, size.find("px")));
+    return base::parse_number<std::uint32_t>(size.substr(0, size.find("px")));
 }
 
 class Reader {
   public:
-    explicit Reader(const std::string& page) : page_(net::read_url(page)) {}
+    explicit Reader(const std::string& page) : page_(net::parse_url(page)) {}
 
     void read(std::string_view markup) {
         bool is_in_title = false;
@@ -85,12 +85,12 @@ class Reader {
             const std::size_t start = markup.find('<');
             if (start == std::string_view::npos) return;
             if (is_in_title && title.empty())
-                title = net::decode_references(base::trim(markup.substr(0, start)));
+                title = net::decode_html_entities(base::trim(markup.substr(0, start)));
             markup.remove_prefix(start);
             const std::size_t end = markup.find('>');
             const Tag tag{markup.substr(0, end)};
             is_in_title = tag.is("<title");
-            take(tag);
+            process_tag(tag);
             if (end == std::string_view::npos) return;
             markup.remove_prefix(end + 1);
         }
@@ -103,14 +103,14 @@ class Reader {
     bool is_video = false;
 
   private:
-    void take(const Tag& tag) {
-        if (tag.is("<meta")) return take_meta(tag);
-        if (tag.is("<img")) return take_image(tag);
+    void process_tag(const Tag& tag) {
+        if (tag.is("<meta")) return process_meta(tag);
+        if (tag.is("<img")) return process_image(tag);
         if (tag.is("<link") && base::ascii_lower(tag.attribute("rel").value_or("")) == "image_src")
             add_picture(tag.attribute("href").value_or(""));
     }
 
-    void take_meta(const Tag& tag) {
+    void process_meta(const Tag& tag) {
         auto name = tag.attribute("property");
         if (!name) name = tag.attribute("name");
         const std::string key = base::ascii_lower(name.value_or(""));
@@ -140,11 +140,11 @@ class Reader {
         }
     }
 
-    void take_image(const Tag& tag) {
-        constexpr std::uint32_t smallest = 120;
+    void process_image(const Tag& tag) {
+        constexpr std::uint32_t min_side = 120;
         for (const char* const side : {"width", "height"}) {
             const auto size = pixels(tag.attribute(side).value_or(""));
-            if (size && *size < smallest) return;
+            if (size && *size < min_side) return;
         }
         auto source = tag.attribute("src");
         if (!source) source = tag.attribute("data-src");
@@ -152,14 +152,15 @@ class Reader {
     }
 
     void add_picture(std::string_view address) {
-        constexpr std::size_t most = 12;
+        constexpr std::size_t max_images = 12;
         address = base::trim(address);
-        if (address.empty() || address.starts_with("data:") || !page_ || images.size() == most) return;
-        const auto url = net::read_url(address, *page_);
+        if (address.empty() || address.starts_with("data:") || !page_ || images.size() == max_images) return;
+        const auto url = net::parse_url(address, *page_);
         if (!url || (url->scheme != "https" && url->scheme != "http")) return;
         const std::string path = base::ascii_lower(url->path);
         const auto is_in_path = [&](std::string_view word) { return path.find(word) != std::string::npos; };
-        if (path.ends_with(".svg") || path.ends_with(".ico") || std::ranges::any_of(decoration, is_in_path))
+        if (path.ends_with(".svg") || path.ends_with(".ico") ||
+            std::ranges::any_of(decorative_path_words, is_in_path))
             return;
         std::string text = url->text();
         if (std::ranges::count(images, text) == 0) images.push_back(std::move(text));
@@ -169,7 +170,7 @@ class Reader {
 };
 
 std::string host_of(const std::string& address) {
-    const auto url = net::read_url(address);
+    const auto url = net::parse_url(address);
     return url ? url->host : "";
 }
 
@@ -192,14 +193,14 @@ Json read_link_preview(const std::string& address, const std::string& page, std:
 }
 
 Json build_link_preview(std::string_view given) {
-    constexpr std::size_t largest_page = 3 << 20;
+    constexpr std::size_t max_page_bytes = 3 << 20;
     const std::string address = check_board_web_address(given);
     if (address.empty()) throw Failure{"Paste a web address"};
     // The address may be that of a picture.
-    const Download page = fetch_board_download(address, largest_picture);
+    const Download page = fetch_board_download(address, max_picture_bytes);
     if (!page.content_type.starts_with("image/")) {
-        if (page.bytes.size() > largest_page) throw Failure{"The file is too large"};
-        return read_link_preview(address, page.address, net::decode_page(page.bytes, page.content_type));
+        if (page.bytes.size() > max_page_bytes) throw Failure{"The file is too large"};
+        return read_link_preview(address, page.url, net::decode_page(page.bytes, page.content_type));
     }
     return {{"url", address},    {"title", ""},         {"site", ""},    {"host", host_of(address)},
             {"description", ""}, {"images", {address}}, {"video", false}};

@@ -13,10 +13,10 @@ namespace vision {
 Json search_photo_service(std::string_view query);
 
 // Returns small versions of the pictures as data URLs, by address. Omits those that can't be shown.
-Json preview_picture_addresses(std::vector<std::string> addresses);
+Json preview_picture_addresses(std::vector<std::string> urls);
 
 // Downloads the picture of a card that is `unloaded`, when the user presses "Load the picture".
-Json load_picture_of_card(const store::Profile& profile, std::string_view board, std::string_view id);
+Json load_card_picture(const store::Profile& profile, std::string_view board, std::string_view id);
 
 // Adds a card for each picture in `urls`. Returns {added: cards, failed: number}.
 Json import_board_images(const store::Profile& profile, std::string_view board, const Json& request);

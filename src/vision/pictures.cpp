@@ -24,12 +24,12 @@ using namespace std::string_view_literals;
 
 constexpr const char* not_a_picture = "This is not a picture Tavrel can show";
 
-constexpr int for_agents = 2000;  // pixels on the longer side
-constexpr int for_page = 480;
+constexpr int thumbnail_side = 2000;  // pixels on the longer side
+constexpr int small_side = 480;
 
 struct Format {
-    std::string_view beginning;  // "?" matches any byte
-    const char* ending;          // null if the format is known but not supported
+    std::string_view signature;  // "?" matches any byte
+    const char* extension;       // null if the format is known but not supported
 };
 constexpr Format formats[] = {
     {"\x89PNG\r\n\x1A\n"sv, "png"},
@@ -56,40 +56,40 @@ constexpr Format formats[] = {
     {"farbfeld"sv, nullptr},
 };
 
-bool begins(std::string_view bytes, std::string_view beginning) {
-    return bytes.size() >= beginning.size() &&
-           std::equal(beginning.begin(), beginning.end(), bytes.begin(),
-                      [](char wanted, char byte) { return wanted == '?' || wanted == byte; });
+bool matches_signature(std::string_view bytes, std::string_view signature) {
+    return bytes.size() >= signature.size() &&
+           std::equal(signature.begin(), signature.end(), bytes.begin(),
+                      [](char expected, char byte) { return expected == '?' || expected == byte; });
 }
 
-std::string ending_for(std::string_view bytes) {
-    const auto format =
-        std::ranges::find_if(formats, [&](const Format& known) { return begins(bytes, known.beginning); });
+std::string detect_extension(std::string_view bytes) {
+    const auto format = std::ranges::find_if(
+        formats, [&](const Format& known) { return matches_signature(bytes, known.signature); });
     if (format == std::end(formats)) throw Failure{not_a_picture};
-    if (!format->ending) throw Failure{"Use a JPEG, PNG, WebP or GIF picture"};
-    return format->ending;
+    if (!format->extension) throw Failure{"Use a JPEG, PNG, WebP or GIF picture"};
+    return format->extension;
 }
 
 fs::path folder_of(const fs::path& profile) {
     return profile / "vision";
 }
 
-// Returns the folder for removed pictures. They stay there for a month (app/sweep.cpp), so that a restored
-// backup of the workspace still finds them.
+// Returns the folder for removed pictures. They stay there for a month (app/stale_files.cpp), so that a
+// restored backup of the workspace still finds them.
 fs::path removed_folder_of(const fs::path& profile) {
     return profile / "vision-removed";
 }
 
 // Names of the pictures removed since the app was started. Only a restored backup may bring removed pictures
 // back. That requires a restart, so a card that still refers to one of these is merely outdated.
-class JustRemoved {
+class RemovedPictures {
   public:
     void add(const std::string& name) {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         names_.insert(name);
     }
-    bool has(const std::string& name) {
-        const std::lock_guard held{mutex_};
+    bool contains(const std::string& name) {
+        const std::lock_guard lock{mutex_};
         return names_.contains(name);
     }
 
@@ -97,18 +97,18 @@ class JustRemoved {
     std::mutex mutex_;
     std::set<std::string> names_ GUARDED_BY(mutex_);
 };
-JustRemoved just_removed;
+RemovedPictures removed_since_start;
 
-void set_aside(const fs::path& profile, const std::string& name) {
-    just_removed.add(name);
+void move_to_removed(const fs::path& profile, const std::string& name) {
+    removed_since_start.add(name);
     std::error_code error;
     fs::create_directory(removed_folder_of(profile), error);
     fs::rename(folder_of(profile) / name, removed_folder_of(profile) / name, error);
     if (error) fs::remove(folder_of(profile) / name, error);
 }
 
-std::string copy_name(std::string_view picture, const char* ending) {
-    return std::string{picture.substr(0, picture.find('.'))} + ending;
+std::string copy_name(std::string_view picture, const char* extension) {
+    return std::string{picture.substr(0, picture.find('.'))} + extension;
 }
 
 // Writes a smaller copy. Without it, a larger one is shown instead.
@@ -121,9 +121,9 @@ void write_copy(const fs::path& file, const std::string& jpeg) {
 }
 
 std::optional<std::string> read(const fs::path& file) {
-    constexpr std::size_t largest_copy = 64 << 20;
+    constexpr std::size_t max_copy_bytes = 64 << 20;
     try {
-        return base::read_file(file, largest_copy, false);
+        return base::read_file(file, max_copy_bytes, false);
     } catch (const std::exception&) {
         return std::nullopt;
     }
@@ -133,8 +133,8 @@ std::optional<std::string> read(const fs::path& file) {
 std::optional<std::string> make_small_copy(const fs::path& folder, std::string_view name) {
     if (!name.ends_with("s.jpg")) return std::nullopt;
     const std::string stem{name.substr(0, name.size() - 5)};
-    for (const char* const ending : {"t.jpg", ".jpg", ".png", ".webp", ".gif"}) {
-        auto small = pictures::convert_to_jpeg(folder / (stem + ending), for_page);
+    for (const char* const extension : {"t.jpg", ".jpg", ".png", ".webp", ".gif"}) {
+        auto small = pictures::convert_to_jpeg(folder / (stem + extension), small_side);
         if (!small) continue;
         write_copy(folder / name, *small);
         return small;
@@ -145,14 +145,15 @@ std::optional<std::string> make_small_copy(const fs::path& folder, std::string_v
 }  // namespace
 
 std::string store_board_picture(const fs::path& profile, std::string_view bytes) {
-    if (bytes.empty() || bytes.size() > largest_picture) throw Failure{"Each image must be 10 MB or smaller"};
-    const std::string name = base::replace_all(base::new_uuid(), "-", "") + '.' + ending_for(bytes);
+    if (bytes.empty() || bytes.size() > max_picture_bytes)
+        throw Failure{"Each image must be 10 MB or smaller"};
+    const std::string name = base::replace_all(base::new_uuid(), "-", "") + '.' + detect_extension(bytes);
     const fs::path file = folder_of(profile) / name;
-    base::or_say("Cannot store the picture", [&] {
+    base::or_fail("Cannot store the picture", [&] {
         base::make_private_folder(file.parent_path());
         base::write_file(file, bytes);
     });
-    const auto copies = pictures::convert_to_jpegs(file, {for_agents, for_page});
+    const auto copies = pictures::convert_to_jpegs(file, {thumbnail_side, small_side});
     if (!copies) {
         std::error_code ignored;
         fs::remove(file, ignored);
@@ -168,16 +169,17 @@ std::string store_picture_file(const fs::path& profile, const fs::path& file) {
     if (fs::is_directory(file, unreadable)) throw Failure{not_a_picture};
     const auto size = fs::file_size(file, unreadable);
     if (unreadable) throw Failure{"This picture cannot be opened"};
-    if (size > largest_picture) {
-        const auto smaller = pictures::convert_to_jpeg(file, for_agents);
+    if (size > max_picture_bytes) {
+        const auto smaller = pictures::convert_to_jpeg(file, thumbnail_side);
         if (!smaller) throw Failure{"Each image must be 10 MB or smaller"};
         return store_board_picture(profile, *smaller);
     }
-    return store_board_picture(profile, base::or_say("This picture cannot be opened",
-                                                     [&] { return base::read_file(file, largest_picture); }));
+    return store_board_picture(profile, base::or_fail("This picture cannot be opened", [&] {
+                                   return base::read_file(file, max_picture_bytes);
+                               }));
 }
 
-std::vector<std::string> picture_files(const std::vector<std::string>& dropped) {
+std::vector<std::string> expand_dropped_folders(const std::vector<std::string>& dropped) {
     std::vector<std::string> files;
     for (const std::string& path : dropped) {
         std::vector<fs::path> inside = base::entries_of(path);
@@ -220,7 +222,7 @@ Json card_with_picture_paths(Json card, const fs::path& profile) {
     const fs::path thumbnail = folder_of(profile) / picture_thumbnail_name(name);
     std::error_code ignored;
     const bool has_thumbnail = fs::exists(thumbnail, ignored);
-    if (!has_thumbnail && !fs::exists(picture, ignored) && !just_removed.has(name))
+    if (!has_thumbnail && !fs::exists(picture, ignored) && !removed_since_start.contains(name))
         fs::rename(removed_folder_of(profile) / name, picture, ignored);
     card["src"] = picture.string();
     card["thumb"] = has_thumbnail ? thumbnail.string() : picture.string();
@@ -233,14 +235,15 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
     std::set<std::string_view> used;
     const std::vector<store::Record> boards = read_board_rows(db);
     // An unreadable board may use any of them, so none is removed.
-    if (boards.size() < store::find_ids(db, store::Table::settings, {.id_prefix = board_ids}).size()) return;
+    if (boards.size() < store::find_ids(db, store::Table::settings, {.id_prefix = board_id_prefix}).size())
+        return;
     for (const store::Record& board : boards) {
         for (const Json& card : base::array(*board, "cards"))
             used.insert(base::text(card, "image"));
     }
     for (const std::string& name : names) {
         if (!is_stored_picture_name(name) || used.contains(name)) continue;
-        set_aside(profile, name);
+        move_to_removed(profile, name);
         for (const std::string& copy : {picture_thumbnail_name(name), small_picture_name(name)}) {
             std::error_code ignored;
             fs::remove(folder_of(profile) / copy, ignored);
@@ -248,7 +251,7 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
     }
 }
 
-void release_left_pictures(store::Connection& db, const fs::path& profile) {
+void release_leftover_pictures(store::Connection& db, const fs::path& profile) {
     constexpr std::size_t length = 32;  // length of a picture's name; copies have one letter more
     const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days{1};
     std::vector<std::string> names;

@@ -11,12 +11,12 @@
 namespace vision {
 
 // Step after a run: stores the agent's requests.
-void take_board_requests(runs::Finished& run);
+void store_board_requests(runs::FinishedRun& run);
 
-// carry_out_board_requests() returns the work of one round; set_next_round() sets what starts another one.
+// board_request_worker() returns the work of one round; set_round_trigger() sets what starts another one.
 // The first round also handles requests that were left when the app ended.
 using Round = std::function<void(const std::stop_token& stop)>;
-Round carry_out_board_requests(store::Profile& profile);
-void set_next_round(std::function<void()> begin);
+Round board_request_worker(store::Profile& profile);
+void set_round_trigger(std::function<void()> trigger);
 
 }  // namespace vision

@@ -18,13 +18,13 @@ inline constexpr const char* named_boards = "namedBoards";
 std::vector<store::Record> list_usable_boards(store::Connection& db, const Json& task);
 
 // Whether `named`, as agents write it, is the board's name or id.
-bool is_called(const Json& board, std::string_view named);
+bool matches_name_or_id(const Json& board, std::string_view named);
 
 // The folder in which the tools of a run find the boards (`boards_file`) and store the agent's requests.
 inline constexpr const char* boards_file = "boards.json";
 std::filesystem::path agent_requests_folder(const std::filesystem::path& profile, std::string_view task);
 
 std::optional<providers::ToolServer> offer_boards(const providers::AgentRun& agent);
-std::string tell_boards(store::Connection& db, const Json& task);
+std::string boards_note(store::Connection& db, const Json& task);
 
 }  // namespace vision

@@ -4,10 +4,10 @@
 
 namespace vision {
 
-inline constexpr std::string_view requests_rows = "board-requests:";  // an agent's requests, by task id
+inline constexpr std::string_view requests_id_prefix = "board-requests:";  // an agent's requests, by task id
 
 // Drops unfinished requests, so that the boards of a restored backup stay as the user left them.
-inline void forget_requests(Json& row) {
+inline void clear_requests(Json& row) {
     row["requests"] = Json::array();
 }
 
@@ -15,13 +15,13 @@ inline void forget_requests(Json& row) {
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "vision-board:",
      .kind = "vision-board",
-     .refusal = "Use the Vision board window",
-     .kept = store::nothing},
-    {.id = requests_rows,
+     .write_error = "Use the Vision board window",
+     .cached = store::hide_row},
+    {.id = requests_id_prefix,
      .kind = "board-requests",
-     .refusal = store::by_the_app,
-     .shown = store::nothing,
-     .restored = forget_requests},
+     .write_error = store::managed_by_app,
+     .shown = store::hide_row,
+     .on_restored = clear_requests},
 };
 
 }  // namespace vision

@@ -20,16 +20,16 @@ namespace fs = std::filesystem;
 using store::Record;
 
 // Cache of picture sizes. Pictures never change, so entries stay valid.
-class Sizes {
+class PictureSizeCache {
   public:
-    std::optional<pictures::Size> of(const fs::path& picture) {
+    std::optional<pictures::Size> size_of(const fs::path& picture) {
         const std::string name = picture.filename();
         {
-            const std::lock_guard held{mutex_};
+            const std::lock_guard lock{mutex_};
             if (const auto known = sizes_.find(name); known != sizes_.end()) return known->second;
         }
         std::optional<pictures::Size> size = read(picture);
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         if (size) sizes_.emplace(name, *size);
         return size;
     }
@@ -59,7 +59,7 @@ Json covers_of(const Json& cards, const fs::path& profile) {
     Json covers = Json::array();
     for (const Json& card : cards) {
         if (covers.size() == 3) break;
-        if (base::is_text(card, "kind", "image"))
+        if (base::text_equals(card, "kind", "image"))
             covers.push_back(base::member(card_with_picture_paths(card, profile), "thumb"));
     }
     return covers;
@@ -68,49 +68,49 @@ Json covers_of(const Json& cards, const fs::path& profile) {
 Json summarize(const Json& board, const fs::path& profile) {
     const Json& cards = base::array(board, "cards");
     const auto is = [](const char* kind) {
-        return [kind](const Json& card) { return base::is_text(card, "kind", kind); };
+        return [kind](const Json& card) { return base::text_equals(card, "kind", kind); };
     };
-    const auto colours = std::ranges::find_if(cards, is("colors"));
+    const auto colors = std::ranges::find_if(cards, is("colors"));
     Json summary =
         base::members(board, {"id", "name", "projectIds", "agentIds", "daily", "template", "updatedAt"});
     summary["count"] = cards.size();
     summary["goals"] = std::ranges::count_if(cards, is("goal"));
     summary["covers"] = covers_of(cards, profile);
-    summary["colors"] = colours == cards.end() ? Json::array() : base::member(*colours, "colors");
+    summary["colors"] = colors == cards.end() ? Json::array() : base::member(*colors, "colors");
     return summary;
 }
 
 }  // namespace
 
-std::vector<std::string> board_colour_summary(const Json& board) {
-    constexpr std::size_t most_colours = 6;
+std::vector<std::string> board_color_summary(const Json& board) {
+    constexpr std::size_t max_colors = 6;
     std::unordered_map<std::string, int> counts;
-    std::vector<std::string> colours;  // in order of appearance
+    std::vector<std::string> colors;  // in order of appearance
     for (const Json& card : base::array(board, "cards")) {
         for (const char* const member : {"palette", "colors"}) {
-            for (std::string& colour : base::texts(card, member))
-                if (++counts[colour] == 1) colours.push_back(std::move(colour));
+            for (std::string& color : base::texts(card, member))
+                if (++counts[color] == 1) colors.push_back(std::move(color));
         }
     }
-    std::ranges::stable_sort(colours, std::greater{},
-                             [&](const std::string& colour) { return counts.at(colour); });
-    if (colours.size() > most_colours) colours.resize(most_colours);
-    return colours;
+    std::ranges::stable_sort(colors, std::greater{},
+                             [&](const std::string& color) { return counts.at(color); });
+    if (colors.size() > max_colors) colors.resize(max_colors);
+    return colors;
 }
 
 Json decorate_board_for_view(Json board, const fs::path& profile) {
-    board["palette"] = board_colour_summary(board);
+    board["palette"] = board_color_summary(board);
     if (!board["cards"].is_array()) board["cards"] = Json::array();
     for (Json& card : board["cards"])
         card = card_with_picture_paths(std::move(card), profile);
     return board;
 }
 
-Json card_on_page(Json card, const fs::path& profile) {
-    static Sizes sizes;
+Json card_for_page(Json card, const fs::path& profile) {
+    static PictureSizeCache sizes;
     Json shown = card_with_picture_paths(std::move(card), profile);
     if (const auto picture = base::optional_text(shown, "src")) {
-        if (const auto size = sizes.of(*picture)) {
+        if (const auto size = sizes.size_of(*picture)) {
             shown["width"] = size->width;
             shown["height"] = size->height;
         }
@@ -118,10 +118,10 @@ Json card_on_page(Json card, const fs::path& profile) {
     return shown;
 }
 
-Json board_on_page(Json board, const fs::path& profile) {
+Json board_for_page(Json board, const fs::path& profile) {
     Json shown = decorate_board_for_view(std::move(board), profile);
     Json& cards = shown["cards"];
-    base::in_parallel(cards.size(), [&](std::size_t i) { cards[i] = card_on_page(cards[i], profile); });
+    base::in_parallel(cards.size(), [&](std::size_t i) { cards[i] = card_for_page(cards[i], profile); });
     return shown;
 }
 
@@ -143,17 +143,17 @@ Json list_project_choices(const std::vector<Record>& projects) {
 Json pick_card_of_the_day(const std::vector<Record>& boards, const fs::path& profile) {
     constexpr std::int64_t day = 86'400;
     const auto is_chosen = [](const Record& board) { return base::flag(*board, "daily"); };
-    const bool takes_all = std::ranges::none_of(boards, is_chosen);
+    const bool uses_all_boards = std::ranges::none_of(boards, is_chosen);
     std::vector<std::pair<const Json*, const Json*>> candidates;
     for (const Record& board : boards) {
-        if (!takes_all && !is_chosen(board)) continue;
+        if (!uses_all_boards && !is_chosen(board)) continue;
         for (const Json& card : base::array(*board, "cards"))
             if (is_daily_pick_kind(card)) candidates.emplace_back(board.get(), &card);
     }
     if (candidates.empty()) return nullptr;
     const auto& [board, card] =
         candidates[static_cast<std::size_t>(base::now_seconds() / day) % candidates.size()];
-    return {{"board", base::members(*board, {"id", "name"})}, {"card", card_on_page(*card, profile)}};
+    return {{"board", base::members(*board, {"id", "name"})}, {"card", card_for_page(*card, profile)}};
 }
 
 }  // namespace vision

@@ -8,15 +8,15 @@
 // isn't needed.
 namespace vision {
 
-std::vector<std::string> board_colour_summary(const Json& board);  // its most frequent colors, at most six
+std::vector<std::string> board_color_summary(const Json& board);  // its most frequent colors, at most six
 
 // For agents: adds the board's colors as `palette`, and to each card the paths of its picture.
 Json decorate_board_for_view(Json board, const std::filesystem::path& profile);
 
 // For the page: also adds `width` and `height` to pictures, so that their layout is known before they are
 // loaded.
-Json card_on_page(Json card, const std::filesystem::path& profile);
-Json board_on_page(Json board, const std::filesystem::path& profile);
+Json card_for_page(Json card, const std::filesystem::path& profile);
+Json board_for_page(Json board, const std::filesystem::path& profile);
 
 // For the list of all boards
 Json summarize_boards(const std::vector<store::Record>& boards, const std::filesystem::path& profile);

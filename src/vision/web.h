@@ -10,16 +10,16 @@
 namespace vision {
 
 // Returns a request that only reaches public addresses and times out after 20 seconds.
-net::Request web_request(std::string address, std::size_t most_bytes);
+net::Request web_request(std::string address, std::size_t max_bytes);
 
 struct Download {
     std::string bytes;
     std::string content_type;
-    std::string address;  // after redirects
+    std::string url;  // after redirects
 };
 
-// Downloads at most `most_bytes`. Fails with a message that tells the reason.
-Download fetch_board_download(const std::string& address, std::size_t most_bytes,
+// Downloads at most `max_bytes`. Fails with a message that tells the reason.
+Download fetch_board_download(const std::string& address, std::size_t max_bytes,
                               const std::stop_token& stop = {});
 
 // Downloads a picture and stores it with store_board_picture(). Returns its name.

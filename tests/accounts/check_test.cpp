@@ -35,16 +35,16 @@ std::string failure_of(const std::function<void()>& work) {
 // A workspace with one account. `service` stands in for the provider's API.
 struct AccountCheck : testing::Test {
     AccountCheck() {
-        be_patient_for(1min);
+        set_timeout(1min);
         save({{"id", "one"},
               {"method", "api"},
               {"provider", "mistral"},
               {"alias", "Work"},
               {"status", "connected"}});
-        standins::redirect(net::outside("mistral"), service.address());
+        standins::redirect(net::service_origin("mistral"), service.address());
     }
-    void be_patient_for(std::chrono::milliseconds time) {
-        accounts.ways["api"] = [time](const Json& account, const auto& key, const auto& stop) {
+    void set_timeout(std::chrono::milliseconds time) {
+        accounts.discover_by_method["api"] = [time](const Json& account, const auto& key, const auto& stop) {
             return discover_service(account, key, stop, time);
         };
     }
@@ -65,7 +65,7 @@ struct AccountCheck : testing::Test {
 
 }  // namespace
 
-TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
+TEST_F(AccountCheck, ConnectsWithASavedKeyWithoutExposingIt) {
     save_record(*test.lock(), Table::settings, {{"id", "account-observation:one"}, {"balance", "7.20 USD"}});
     save_record(*test.lock(), Table::settings, {{"id", "account-limit:one"}, {"status", "rejected"}});
     save_api_key(*test.workspace, "one", std::string{"  "} + secret + "\n");
@@ -96,36 +96,37 @@ TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
     }
 }
 
-TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
+TEST_F(AccountCheck, ReportsWhatIsWrongWithAService) {
     save_api_key(*test.workspace, "one", secret);
-    const std::pair<standins::Play, const char*> answers[] = {
+    const std::pair<standins::Handler, const char*> answers[] = {
         {standins::endless(std::string(100'000, '[')), "Invalid answer from the service"},
         {[](const auto&) { return Service::json("no list", 401); }, "The service refused this key"},
         {[](const auto&) { return Service::json("API key not valid.", 400); },
          "The service refused this key"},
         {[](const auto&) { return Service::json("no list", 400); }, "The service answered 400"},
         {[](const auto&) { return Service::json(secret, 429); }, "The service answered 429"},
-        {[](const auto&) { return net::answer("text/html", std::string(5 << 20, ' '), 500); },
+        {[](const auto&) { return net::make_response("text/html", std::string(5 << 20, ' '), 500); },
          "The service answered 500"},
-        {[](const auto&) { return net::answer("text/plain", "hello"); }, "Invalid answer from the service"},
+        {[](const auto&) { return net::make_response("text/plain", "hello"); },
+         "Invalid answer from the service"},
     };
     for (const auto& [play, sentence] : answers) {
         service.on("/v1/models", play);
         expect_failure(sentence);
     }
     const standins::RawPort refusing{std::nullopt};
-    standins::redirect(net::outside("mistral"), refusing.address());
+    standins::redirect(net::service_origin("mistral"), refusing.address());
     expect_failure("The service is unreachable");
     const standins::RawPort closing{""};
-    standins::redirect(net::outside("mistral"), closing.address());
+    standins::redirect(net::service_origin("mistral"), closing.address());
     expect_failure("The service is unreachable");
     const standins::RawPort malformed{std::string{"I am no web service. "} + secret};
-    standins::redirect(net::outside("mistral"), malformed.address());
+    standins::redirect(net::service_origin("mistral"), malformed.address());
     expect_failure("Invalid answer from the service");
 
-    standins::redirect(net::outside("mistral"), service.address());
+    standins::redirect(net::service_origin("mistral"), service.address());
     service.on("/v1/models", standins::silent());
-    be_patient_for(50ms);
+    set_timeout(50ms);
     expect_failure("The service is unreachable");
     save_api_key(*test.workspace, "one", "");
     expect_failure("Enter the API key");
@@ -134,7 +135,7 @@ TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
     expect_failure("Enter the API key");
 }
 
-TEST_F(AccountCheck, LeavesWhatWasChangedMeanwhile) {
+TEST_F(AccountCheck, KeepsChangesMadeDuringTheCheck) {
     const auto while_checking = [&](const std::function<void()>& change) {
         service.on("/v1/models", [change](const auto&) {
             change();
@@ -164,18 +165,18 @@ TEST_F(AccountCheck, LeavesWhatWasChangedMeanwhile) {
     EXPECT_FALSE(load_record(*test.lock(), Table::accounts, "one"));
 }
 
-TEST_F(AccountCheck, AsksServicesThatDoNotListTheirModels) {
+TEST_F(AccountCheck, ConnectsToServicesWithoutAModelList) {
     save_api_key(*test.workspace, "one", secret);
     EXPECT_EQ(check()["diagnostics"],
               "Connected. This service does not list its models, so enter the model name.");
     EXPECT_FALSE(stored().contains("models"));
-    standins::redirect(net::outside("perplexity"), service.address());
+    standins::redirect(net::service_origin("perplexity"), service.address());
     EXPECT_EQ(discover_service({{"provider", "perplexity"}}, "k")["models"][0], "sonar");
     discover_service({{"provider", "local"}, {"endpoint", service.address()}}, std::nullopt);
     EXPECT_EQ(service.requests().back().header("authorization"), "");
 }
 
-TEST_F(AccountCheck, AsksOllama) {
+TEST_F(AccountCheck, ListsLocalAndRemoteOllamaModels) {
     const auto ask = [&](const char* body) {
         service.on("/api/tags", Json::parse(body));
         return discover_ollama({{"method", "ollama"}, {"endpoint", service.address()}});
@@ -194,9 +195,9 @@ TEST_F(AccountCheck, AsksOllama) {
               "Only credential-free HTTP loopback endpoints are supported");
 }
 
-TEST(GeminiKey, IsRefusedOnlyByGoogleItself) {
+TEST(GeminiKey, IsInvalidOnlyIfGoogleRejectsIt) {
     Service service;
-    standins::redirect(net::outside("gemini"), service.address());
+    standins::redirect(net::service_origin("gemini"), service.address());
     const auto answer = [&](int status, const char* message) {
         service.on("/v1beta/openai/models",
                    {Service::json(Json::array({{{"error", {{"message", message}}}}}), status)});
@@ -208,7 +209,7 @@ TEST(GeminiKey, IsRefusedOnlyByGoogleItself) {
     EXPECT_EQ(answer(503, "Overloaded"), "");
 }
 
-TEST_F(AccountCheck, RefusesWhatIsNoKey) {
+TEST_F(AccountCheck, RejectsTextThatIsNotAnApiKey) {
     for (const std::string& key :
          {std::string{"two words"}, std::string{"a\xC2\xA0z"}, std::string(1001, 'k')})
         EXPECT_EQ(failure_of([&] { save_api_key(*test.workspace, "one", key); }),
@@ -218,12 +219,12 @@ TEST_F(AccountCheck, RefusesWhatIsNoKey) {
     EXPECT_EQ(load_api_key(*test.lock(), "one"), std::string(1000, 'k'));
 }
 
-TEST_F(AccountCheck, AnExpiredSignInBringsBackNothingOfAnEarlierOne) {
+TEST_F(AccountCheck, ExpiredSignInDropsObservationsOfAnotherConnection) {
     const std::string row = "account-observation:one";
     const auto note = [&](const std::string& binding) {
         save({{"id", "one"}, {"method", "claude-code"}, {"status", "connected"}});
         save_record(*test.lock(), Table::settings, {{"id", row}, {"binding", binding}, {"plan", "max"}});
-        note_expired_sign_in(*test.lock(), "one");
+        mark_sign_in_expired(*test.lock(), "one");
         EXPECT_EQ(stored()["status"], "disconnected");
         return *load_record(*test.lock(), Table::settings, row);
     };

@@ -39,7 +39,7 @@ TEST(AccountIdentity, FingerprintChangesWithTheConnectionOnly) {
     EXPECT_TRUE(changed("endpoint", {{"method", "api"}}));
 }
 
-TEST(AccountIdentity, GroupsTellIdentitiesApartWithoutNamingThem) {
+TEST(AccountIdentity, GroupsDistinguishIdentitiesWithoutRevealingThem) {
     const Json group = claude_identity_group({{"email", "ada@example.com"}});
     EXPECT_EQ(group.get<std::string>().size(), 64u);
     EXPECT_NE(group, claude_identity_group({{"email", "ada@example.com"}, {"orgId", "o"}}));
@@ -76,7 +76,7 @@ TEST(AccountIdentity, TheAccountStoredFirstKeepsASharedSubscription) {
     EXPECT_TRUE(refreshed(*db, second, nullptr)["duplicateOf"].is_null());
 }
 
-TEST(AccountIdentity, OfTwoThatAnswerTheFirstOneStays) {
+TEST(AccountIdentity, KeepsTheFirstOfTwoConnectedAccounts) {
     TestWorkspace test;
     const auto db = test.lock();
     for (const char* const id : {"one", "two"}) {
@@ -89,7 +89,7 @@ TEST(AccountIdentity, OfTwoThatAnswerTheFirstOneStays) {
     EXPECT_EQ(refreshed(*db, *load_record(*db, Table::accounts, "two"), "G")["duplicateOf"], "one");
 }
 
-TEST(AccountIdentity, ANewIdentityForgetsWhatWasKnownOfTheOldOne) {
+TEST(AccountIdentity, ANewIdentityDeletesTheDataOfTheOldOne) {
     TestWorkspace test;
     const auto db = test.lock();
     Json account = refreshed(*db, claude("one"), "old");
@@ -134,7 +134,7 @@ TEST(AccountIdentity, KeepsOnlyWhatLooksLikeAnEmailAddress) {
     EXPECT_EQ(account["identityEmailObservedAt"], 1'700'000'000);
 }
 
-TEST(ImportAccount, IsFoundOrMadeOnce) {
+TEST(ImportAccount, IsReusedOrCreatedOnce) {
     TestWorkspace test;
     const auto db = test.lock();
     EXPECT_EQ(account_for_import(*db, "openai"), "import-openai");

@@ -18,16 +18,16 @@ Json limits(const Json& used) {
 
 TEST(Observation, KeepsTheLastLimitsWithTheirTime) {
     const Json earlier{{"limits", limits(40)}, {"limitsObservedAt", 5}, {"observedAt", 6}};
-    Json told{
+    Json reported{
         {"status", "reported"}, {"limitsStatus", "reported"}, {"limits", limits(50)}, {"observedAt", 9}};
     Json silent{
         {"status", "reported"}, {"limitsStatus", "not-reported"}, {"limits", nullptr}, {"observedAt", 9}};
     Json failed{{"status", "unavailable"}, {"observedAt", 9}};
     Json nothing_known = silent;
-    for (Json* observation : {&told, &silent, &failed})
+    for (Json* observation : {&reported, &silent, &failed})
         carry_forward_usage_limits(*observation, earlier);
     carry_forward_usage_limits(nothing_known, {{"limits", limits(nullptr)}, {"observedAt", 6}});
-    EXPECT_EQ(told["limitsObservedAt"], 9);
+    EXPECT_EQ(reported["limitsObservedAt"], 9);
     EXPECT_EQ(silent["limits"], limits(40));
     EXPECT_EQ(silent["limitsObservedAt"], 5);
     EXPECT_TRUE(failed["limitsObservedAt"].is_null());
@@ -73,7 +73,7 @@ TEST(Models, AreReadAndKeepTheUsersOrder) {
                 ElementsAre("opus", "sonnet", "haiku", "fable", "x"));
 }
 
-TEST(Reports, AreReadLeniently) {
+TEST(Reports, TolerateMalformedValues) {
     EXPECT_THAT(parse_version_numbers("2.1.318"), ElementsAre(2, 1, 318));
     EXPECT_THAT(parse_version_numbers("1..x.-2.+7.4294967296.3-beta"), ElementsAre(1, 7));
     EXPECT_THAT(sign_in_output_lines("Open this page\r\nsee https://example.com\r\n\r\n  done \r\n"),

@@ -48,7 +48,7 @@ TEST(AccountProfile, IsCheckedBeforeItIsSaved) {
     }
 }
 
-TEST(AccountProfile, KnowsTheAddressOfItsService) {
+TEST(AccountProfile, ReturnsTheUrlOfItsService) {
     const char* const at_home = "A home assistant must run on this computer, e.g. http://127.0.0.1:1234/v1";
     const char* const no_login = "The address must not contain a name, password or query";
     const struct {

@@ -46,7 +46,7 @@ struct Refresh : testing::Test {
     Json refresh(const char* id = "one", bool force = false) {
         return refresh_account(*test.workspace, accounts, id, force);
     }
-    static Json told(const char* group = "ann") {
+    static Json metadata_of(const char* group = "ann") {
         const Json window{{"usedPercent", 45.0}, {"resetsAt", now + 60}, {"windowDurationMins", 300}};
         return {{"plan", "max"},
                 {"identityGroup", group},
@@ -59,14 +59,14 @@ struct Refresh : testing::Test {
     Accounts accounts;
     base::TestClock clock{now};
     std::function<Json(const Json&, const std::stop_token&)> answer = [](const auto&, const auto&) {
-        return told();
+        return metadata_of();
     };
     int asked = 0;
 };
 
 }  // namespace
 
-TEST_F(Refresh, KeepsWhatTheProgramTold) {
+TEST_F(Refresh, SavesAndReusesWhatTheProgramReports) {
     const Json observation = refresh();
     EXPECT_EQ(observation["connectionStatus"], "connected");
     EXPECT_EQ(observation["limitsObservedAt"], now);
@@ -85,7 +85,7 @@ TEST_F(Refresh, KeepsWhatTheProgramTold) {
     EXPECT_EQ(asked, 3);
 }
 
-TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
+TEST_F(Refresh, KeepsTheLastFiguresAfterAFailure) {
     refresh();
     clock.advance(3600);
     answer = [](const auto&, const auto&) -> Json {
@@ -99,7 +99,7 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
     EXPECT_EQ(observation["limits"][0]["primary"]["usedPercent"], 45);
 
     clock.advance(3600);
-    accounts.reporters["claude-code"].time = 0s;
+    accounts.reporters["claude-code"].timeout = 0s;
     answer = [](const auto&, const std::stop_token& stop) -> Json {
         base::wait(1min, stop);
         throw Failure{"stopped"};
@@ -115,18 +115,18 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
 }
 
 // The download can take half an hour on a slow connection, so nothing may wait for it.
-TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
+TEST_F(Refresh, DownloadsAMissingProgramInTheBackground) {
     bool is_there = false;
     answer = [&](const auto&, const auto&) {
         if (!is_there) throw Failure{"it is coming", lacks_program};
-        return told();
+        return metadata_of();
     };
     int noted = 0;
-    accounts.note_missing_program = [&] { ++noted; };
+    accounts.request_program_fetch = [&] { ++noted; };
     const auto fetch = [&] { return fetch_missing_programs(*test.workspace, accounts, {}); };
     const auto known = [&] { return stored(Table::settings, "account-observation:one"); };
     Reporter& reporter = accounts.reporters["claude-code"];
-    reporter.fetch = [](const auto&) { throw Failure{"retry when online"}; };
+    reporter.fetch_program = [](const auto&) { throw Failure{"retry when online"}; };
     EXPECT_FALSE(fetch());
     EXPECT_EQ(refresh()["error"], "it is coming");
     EXPECT_EQ(known()["program"], "coming");
@@ -138,13 +138,13 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
 
     clock.advance(3600);
     refresh();
-    reporter.fetch = [&](const std::stop_token& stop) {
-        accounts.busy.take_over("one");  // the user removes the account
+    reporter.fetch_program = [&](const std::stop_token& stop) {
+        accounts.locks.lock_for_deletion("one");  // the user removes the account
         EXPECT_TRUE(stop.stop_requested());
         throw Failure{"stopped"};
     };
     EXPECT_FALSE(fetch());
-    reporter.fetch = [&](const auto&) { is_there = bool{accounts.busy.try_take("one")}; };
+    reporter.fetch_program = [&](const auto&) { is_there = bool{accounts.locks.try_lock("one")}; };
     EXPECT_TRUE(fetch());
     EXPECT_EQ(known()["plan"], "max");
     EXPECT_FALSE(known().contains("program"));
@@ -152,7 +152,7 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     is_there = false;
     clock.advance(3600);
     refresh();
-    reporter.fetch = [&](const auto&) {
+    reporter.fetch_program = [&](const auto&) {
         is_there = true;  // the user has updated their own program
         clock.advance(60);
         refresh();
@@ -162,31 +162,31 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     EXPECT_FALSE(known().contains("program"));
 }
 
-TEST_F(Refresh, OfAnAccountThatIsChangedMeanwhileChangesNothing) {
+TEST_F(Refresh, DiscardsTheResultIfTheAccountHasChanged) {
     answer = [this](const Json& asked, const auto&) {
         Json account = asked;
         account["alias"] = "Mine";
         save(account);
-        return told();
+        return metadata_of();
     };
     EXPECT_EQ(failure_of([&] { refresh(); }), "Account configuration changed during refresh; retry");
     EXPECT_TRUE(stored(Table::settings, "account-observation:one").is_null());
     EXPECT_EQ(failure_of([&] { refresh("three"); }), "Account not found");
 }
 
-TEST_F(Refresh, TellsTheSamePersonFromAnother) {
+TEST_F(Refresh, DetectsAccountsOfTheSameUser) {
     refresh("one");
     EXPECT_EQ(refresh("two")["duplicateOf"], "one");
     EXPECT_EQ(stored(Table::accounts, "two")["status"], "not-configured");
     clock.advance(3600);
     EXPECT_TRUE(refresh("one")["duplicateOf"].is_null());
-    answer = [](const auto&, const auto&) { return told("ben"); };
+    answer = [](const auto&, const auto&) { return metadata_of("ben"); };
     EXPECT_EQ(refresh("two")["connectionStatus"], "connected");
 
     // A partial identity doesn't prove that the account belongs to somebody else now.
     clock.advance(3600);
     answer = [](const auto&, const auto&) {
-        Json half = told("half");
+        Json half = metadata_of("half");
         half["identityIsPartial"] = true;
         return half;
     };
@@ -194,25 +194,25 @@ TEST_F(Refresh, TellsTheSamePersonFromAnother) {
     EXPECT_EQ(stored(Table::accounts, "two")["verifiedIdentityGroup"], "ben");
 }
 
-TEST_F(Refresh, ComesByItselfOnceAnHour) {
-    const auto keep_up = [&] { keep_accounts_up(*test.workspace, accounts, {}); };
-    const auto busy = accounts.busy.take("two");
-    keep_up();
+TEST_F(Refresh, RunsInTheBackgroundOnceAnHour) {
+    const auto refresh_due = [&] { refresh_due_accounts(*test.workspace, accounts, {}); };
+    const auto busy = accounts.locks.lock("two");
+    refresh_due();
     EXPECT_EQ(asked, 1);  // the busy account waits for the next round
     clock.advance(3599);
-    keep_up();
+    refresh_due();
     EXPECT_EQ(asked, 1);
     clock.advance(1);
-    keep_up();
+    refresh_due();
     EXPECT_EQ(asked, 2);
-    ask_in_next_round(*test.lock(), "one");  // as after a run that reached its limit
-    keep_up();
+    refresh_in_next_round(*test.lock(), "one");  // as after a run that reached its limit
+    refresh_due();
     EXPECT_EQ(asked, 3);
     for (const char* id : {"one", "two"})
         delete_record(*test.lock(), Table::accounts, id);
 
     Service service;
-    standins::redirect(net::outside("mistral"), service.address());
+    standins::redirect(net::service_origin("mistral"), service.address());
     const auto offer = [&](const Json& models) { service.on("/v1/models", {{"data", models}}); };
     save({{"id", "key"},
           {"alias", "Key"},
@@ -225,13 +225,13 @@ TEST_F(Refresh, ComesByItselfOnceAnHour) {
     account["status"] = "connected";
     save(account);
     offer({{{"id", "a"}}, {{"id", "b"}}, {{"id", "c"}}});
-    keep_up();
+    refresh_due();
     EXPECT_EQ(stored(Table::accounts, "key")["models"], Json::array({"b", "a", "c"}));
-    keep_up();
+    refresh_due();
     EXPECT_EQ(service.requests().size(), 1);
 }
 
-TEST(Balance, IsWhatTheServiceSays) {
+TEST(Balance, IsReadFromEachServicesReply) {
     struct Case {
         const char* provider;
         Json answer;
@@ -257,16 +257,16 @@ TEST(Balance, IsWhatTheServiceSays) {
     for (const Case& one : cases) {
         SCOPED_TRACE(std::string{one.provider} + one.answer.dump());
         Service service;
-        standins::redirect(net::outside(one.provider), service.address());
+        standins::redirect(net::service_origin(one.provider), service.address());
         service.on("/api/v1/credits", credits);
         for (const char* path : {"/user/balance", "/v1/users/me/balance", "/api/v1/key"})
             service.on(path, {Service::json(one.answer, one.error ? 401 : 200)});
-        const Json told = observe_service({{"provider", one.provider}}, "key", {});
-        EXPECT_EQ(told.value("balance", Json{}), one.balance ? Json(one.balance) : Json{});
-        EXPECT_EQ(told.value("limitsError", Json{}), one.error ? Json(one.error) : Json{});
-        EXPECT_EQ(told["limitsStatus"], one.percent < 0 ? "not-reported" : "reported");
+        const Json metadata = observe_service({{"provider", one.provider}}, "key", {});
+        EXPECT_EQ(metadata.value("balance", Json{}), one.balance ? Json(one.balance) : Json{});
+        EXPECT_EQ(metadata.value("limitsError", Json{}), one.error ? Json(one.error) : Json{});
+        EXPECT_EQ(metadata["limitsStatus"], one.percent < 0 ? "not-reported" : "reported");
         if (one.percent < 0) continue;
-        EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], one.percent);
+        EXPECT_EQ(metadata["limits"][0]["primary"]["usedPercent"], one.percent);
     }
     EXPECT_EQ(observe_service({{"provider", "deepseek"}}, std::nullopt, {})["limitsError"],
               "No API key saved");

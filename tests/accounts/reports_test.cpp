@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(UsageLine, TellsItsWindowAndWhenItStartsOver) {
+TEST(UsageLine, ContainsTheLimitAndItsResetTime) {
     constexpr std::int64_t noon = 1'798'718'400;  // 31 December 2026, 12:00 UTC
     constexpr std::int64_t hour = 3600;
     constexpr std::int64_t day = 24 * hour;
@@ -47,10 +47,10 @@ TEST(UsageLine, TellsItsWindowAndWhenItStartsOver) {
 }
 
 TEST(LimitOfARun, KeepsBothWindows) {
-    const Json told = Json::parse(R"({"status":"allowed_warning","resetsAt":1798748467,"utilization":0.93,
+    const Json event = Json::parse(R"({"status":"allowed_warning","resetsAt":1798748467,"utilization":0.93,
         "unifiedWindows":{"five_hour":{"utilization":0.93,"resetsAt":1798748467},
                           "seven_day":{"utilization":0.2,"resetsAt":1799146967}}})");
-    const Json record = accounts::limit_record({{"id", "a"}}, told);
+    const Json record = accounts::limit_record({{"id", "a"}}, event);
     EXPECT_EQ(record["utilization"], 0.93);
     EXPECT_EQ(record["limits"][0]["primary"]["usedPercent"], 93);
     EXPECT_EQ(record["limits"][0]["secondary"]["resetsAt"], 1799146967);

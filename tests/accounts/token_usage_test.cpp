@@ -8,7 +8,7 @@ Json message(const char* id, const Json& usage) {
     return {{"type", "assistant"}, {"message", {{"id", id}, {"usage", usage}}}};
 }
 
-TEST(RunUsage, CountsAMessageOnceUntilTheProgramTellsItsTotal) {
+TEST(RunUsage, CountsEachMessageOnceUntilTheTotalIsReported) {
     accounts::RunUsage usage{"claude-code"};
     EXPECT_TRUE(usage.record().is_null());
     usage.add({{"type", "system"}, {"subtype", "init"}, {"model", "opus"}});
@@ -34,19 +34,19 @@ TEST(RunUsage, CountsAMessageOnceUntilTheProgramTellsItsTotal) {
     EXPECT_EQ(record["actualModel"], "opus");
 }
 
-TEST(RunUsage, OfModelsIsTheRunsOwnAlsoInASessionThatGoesOn) {
+TEST(RunUsage, ExcludesEarlierRunsOfAResumedSession) {
     const Json since_the_beginning{{"inputTokens", 36}, {"outputTokens", 27}};
-    const auto told = [&](const Json& by_model) {
+    const auto usage_by_model = [&](const Json& by_model) {
         accounts::RunUsage usage{"claude-code", true};
         usage.add({{"type", "result"}, {"usage", {{"input_tokens", 12}}}, {"modelUsage", by_model}});
         return usage.record()["models"];
     };
-    EXPECT_EQ(told({{"opus", since_the_beginning}})["opus"]["inputTokens"], 12);
-    const Json two = told({{"opus", since_the_beginning}, {"haiku", since_the_beginning}});
+    EXPECT_EQ(usage_by_model({{"opus", since_the_beginning}})["opus"]["inputTokens"], 12);
+    const Json two = usage_by_model({{"opus", since_the_beginning}, {"haiku", since_the_beginning}});
     EXPECT_TRUE(two["haiku"]["inputTokens"].is_null());
 }
 
-TEST(TokenCounts, TakeOnlyWholeNumbers) {
+TEST(TokenCounts, AcceptOnlyWholeNumbers) {
     const Json counts =
         accounts::token_counts("codex", {{"input_tokens", 100}, {"output_tokens", 12.0}, {"x", 1}});
     EXPECT_EQ(counts["inputTokens"], 100);

@@ -6,8 +6,8 @@
 
 #include "agents/requests.h"
 #include "base/failure.h"
-#include "runs/carry_out.h"
 #include "runs/decision.h"
+#include "runs/task_execution.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
@@ -54,12 +54,12 @@ class Colleagues : public testing::Test {
         agent.update(more);
         save(store::Table::agents, agent);
     }
-    static Json ask(const char* agent, const char* message) {
+    static Json ask_request(const char* agent, const char* message) {
         return {{"kind", "ask"}, {"agent", agent}, {"agentId", agent}, {"message", message}};
     }
 
     // Prepares and queues a message from the user. Returns the task's id.
-    std::string write(const std::string& text) {
+    std::string send_message(const std::string& text) {
         Json task;
         {
             const auto db = test.lock();
@@ -80,14 +80,14 @@ class Colleagues : public testing::Test {
         return all;
     }
     // Waits until no run is active or queued.
-    void wait_for_rest() {
+    void wait_until_idle() {
         wait_until(
             [&] {
                 const auto db = test.lock();
                 return test.active.keys("run:").empty() &&
                        store::find_ids(*db, store::Table::tasks, {.statuses = {"queued", "running"}})
                            .empty() &&
-                       ended == begun;
+                       ended_runs == started_runs;
             },
             "the end of all runs");
     }
@@ -99,8 +99,8 @@ class Colleagues : public testing::Test {
         return texts;
     }
 
-    providers::Turn take_turn(providers::Run& run) {
-        const std::lock_guard held{mutex};
+    providers::Turn run_turn(providers::Run& run) {
+        const std::lock_guard lock{mutex};
         std::deque<Turn>& own = turns[std::string{base::text(run.task(), "agentId")}];
         if (own.empty()) throw Failure{"Nothing to say"};
         const Turn turn = own.front();
@@ -108,7 +108,7 @@ class Colleagues : public testing::Test {
         const auto folder = agent_tools::request_folder(test.profile.folder, run.id());
         base::make_private_folder(folder);
         for (const Json& request : turn.requests)
-            agent_tools::note_request(folder, request);
+            agent_tools::log_request(folder, request);
         run.add_answer(turn.answer);
         return {turn.answer, nullptr};
     }
@@ -117,14 +117,14 @@ class Colleagues : public testing::Test {
     std::string chat;
     std::mutex mutex;
     std::map<std::string, std::deque<Turn>> turns;  // per agent; the last one is repeated
-    std::atomic<int> begun = 0;
-    std::atomic<int> ended = 0;
-    runs::Means means{.take_turn = [this](providers::Run& run) { return take_turn(run); },
-                      .questions = {},
-                      .second = std::chrono::milliseconds{1}};
+    std::atomic<int> started_runs = 0;
+    std::atomic<int> ended_runs = 0;
+    runs::ExecutionOptions options{.run_turn = [this](providers::Run& run) { return run_turn(run); },
+                                   .open_approvals = {},
+                                   .wait_unit = std::chrono::milliseconds{1}};
     runs::Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
-                          ++begun;
-                          runs::carry_out(test.profile, queue, means, std::move(task), std::move(work));
-                          ++ended;
+                          ++started_runs;
+                          runs::execute_task(test.profile, queue, options, std::move(task), std::move(work));
+                          ++ended_runs;
                       }};
 };

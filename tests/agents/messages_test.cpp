@@ -19,11 +19,11 @@ using testing::StartsWith;
 
 namespace {
 
-TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
-    turns["ada"] = {{"I asked Bob.", {ask("bob", "Which rose is red?")}}, {"It is Ophelia."}};
+TEST_F(Colleagues, AskEachOtherAndReceiveAnswers) {
+    turns["ada"] = {{"I asked Bob.", {ask_request("bob", "Which rose is red?")}}, {"It is Ophelia."}};
     turns["bob"] = {{"Ophelia"}};
-    const std::string first = write("Find out which rose is red");
-    wait_for_rest();
+    const std::string first = send_message("Find out which rose is red");
+    wait_until_idle();
 
     const std::vector<Json> all = tasks();
     ASSERT_EQ(all.size(), 3u);
@@ -47,20 +47,20 @@ TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
     EXPECT_EQ((*store::load_organization(*test.lock(), inbox))["title"], "From colleagues");
 
     // The next question goes to the same chat. Afterwards no stored requests are left.
-    turns["ada"] = {{"Asked again", {ask("bob", "And the white one?")}}, {"Thanks"}};
-    write("And the white one?");
-    wait_for_rest();
+    turns["ada"] = {{"Asked again", {ask_request("bob", "And the white one?")}}, {"Thanks"}};
+    send_message("And the white one?");
+    wait_until_idle();
     EXPECT_EQ(tasks()[4]["conversationId"], inbox);
     EXPECT_THAT(store::find_ids(*test.lock(), Table::settings, {.id_prefix = "agent-requests:"}), IsEmpty());
     EXPECT_THAT(base::entries_of(agent_tools::request_folders(test.profile.folder)), IsEmpty());
 }
 
-TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
+TEST_F(Colleagues, StopAtTheMessageLimit) {
     // Without a limit, they would ask each other forever, with two questions in each of Ada's answers.
-    turns["ada"] = {{"I ask Bob twice", {ask("bob", "One?"), ask("bob", "Two?")}}};
-    turns["bob"] = {{"I ask back", {ask("ada", "Why?")}}};
-    write("Begin");
-    wait_for_rest();
+    turns["ada"] = {{"I ask Bob twice", {ask_request("bob", "One?"), ask_request("bob", "Two?")}}};
+    turns["bob"] = {{"I ask back", {ask_request("ada", "Why?")}}};
+    send_message("Begin");
+    wait_until_idle();
     std::int64_t deepest = 0;
     for (const Json& task : tasks())
         deepest = std::max(deepest, base::integer(task, "askDepth"));
@@ -72,7 +72,7 @@ TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
 
 // At the limit of the exchange, the answer becomes a note in the chat of the agent that asked. Other agents
 // could find it there.
-TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
+TEST_F(Colleagues, KeepAnUndeliveredPrivateAnswerPrivate) {
     Json answered{{"id", "t"},
                   {"agentId", "bob"},
                   {"status", "completed"},
@@ -81,7 +81,7 @@ TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
                   {"askDepth", 3},
                   {"askedBy", {{"agentId", "ada"}, {"conversationId", chat}, {"runId", "x"}}}};
     save(Table::tasks, answered);
-    runs::Finished run{test.profile, queue, answered};
+    runs::FinishedRun run{test.profile, queue, answered};
     agents::answer_asking_agent(run);
     const Json note = store::load_messages(*test.lock(), chat)["messages"].back();
     EXPECT_THAT(note["text"].get<std::string>(), HasSubstr("4711"));
@@ -89,7 +89,7 @@ TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
 }
 
 // Both agents use the same account, whose sign-in expires during the second agent's run.
-TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
+TEST_F(Colleagues, ReportThatTheSignInHasExpired) {
     Json account = load(Table::accounts, "a");
     account["status"] = "disconnected";
     save(Table::accounts, account);
@@ -98,7 +98,7 @@ TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
         {"status", "failed"}, {"error", "Please run /login"},
         {"askDepth", 1},      {"askedBy", {{"agentId", "ada"}, {"conversationId", chat}, {"runId", "x"}}}};
     save(Table::tasks, failed);
-    runs::Finished run{test.profile, queue, failed};
+    runs::FinishedRun run{test.profile, queue, failed};
     agents::answer_asking_agent(run);
     EXPECT_THAT(messages_in(chat).back(), HasSubstr("needs to be signed in again"));
 
@@ -108,10 +108,10 @@ TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
                 StartsWith("Agent Bob neodpověděl: Účet je potřeba znovu přihlásit"));
 }
 
-TEST_F(Colleagues, TellWhyNoAnswerComes) {
-    turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Then without Bob"}};
-    write("Ask Bob");
-    wait_for_rest();
+TEST_F(Colleagues, ReportWhyAnAgentDidNotAnswer) {
+    turns["ada"] = {{"I asked", {ask_request("bob", "Hello?")}}, {"Then without Bob"}};
+    send_message("Ask Bob");
+    wait_until_idle();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob did not answer: Nothing to say");
 
     // A retry by the user still answers Ada's question.
@@ -122,28 +122,28 @@ TEST_F(Colleagues, TellWhyNoAnswerComes) {
                                   .account = "a",
                                   .agent = "bob",
                                   .prompt = failed["prompt"]},
-                      .again = failed["id"]});
-    wait_for_rest();
+                      .retry_of = failed["id"]});
+    wait_until_idle();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nHere I am");
 
     // A run that the user rejects sends no answer to the agent that asked.
     add_agent("bob", {{"autoApprove", false}});
-    turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Never said"}};
-    write("Ask Bob again");
-    wait_for_rest();
+    turns["ada"] = {{"I asked", {ask_request("bob", "Hello?")}}, {"Never said"}};
+    send_message("Ask Bob again");
+    wait_until_idle();
     const Json waiting = tasks().back();
     ASSERT_EQ(waiting["status"], "waiting-approval");
     EXPECT_THAT(test.desktop.notifications(),
                 Contains(StartsWith("Bob is waiting for approval: Agent Ada writes")));
     runs::decide(test.profile, queue, base::text(waiting, "id"), false);
     const std::size_t before = tasks().size();
-    agents::requests_left(test.profile, queue)({});
-    wait_for_rest();
+    agents::finish_interrupted_requests(test.profile, queue)({});
+    wait_until_idle();
     EXPECT_EQ(tasks().size(), before);
 }
 
 // A request from another agent starts without approval only if it stays within the rights of both.
-TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
+TEST_F(Colleagues, StartWithoutApprovalOnlyWithinTheRightsOfBoth) {
     base::make_private_folder(platform::home_folder() / "Documents");
     struct Case {
         const char* asking;
@@ -188,16 +188,16 @@ TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
 }
 
 // The approval covered a run that could only read, so a follow-up that may change files needs a new one.
-TEST_F(Colleagues, AskAgainWhenAnAgentMayDoMoreThanWasApproved) {
+TEST_F(Colleagues, NeedANewApprovalIfAnAgentHasMoreRights) {
     base::make_private_folder(platform::home_folder() / "Documents");
     turns["bob"] = {{"Yes"}};
     const auto answer_to = [&](const char* permission) {
         add_agent("ada", {{"autoApprove", false}});
-        turns["ada"] = {{"I asked", {ask("bob", "May I?")}}, {"Good"}};
-        const std::string first = write("Ask Bob");
+        turns["ada"] = {{"I asked", {ask_request("bob", "May I?")}}, {"Good"}};
+        const std::string first = send_message("Ask Bob");
         add_agent("ada", {{"autoApprove", false}, {"permission", permission}});
         runs::decide(test.profile, queue, first, true);
-        wait_for_rest();
+        wait_until_idle();
         return tasks().back();
     };
     EXPECT_EQ(answer_to("read-only")["status"], "completed");
@@ -206,7 +206,7 @@ TEST_F(Colleagues, AskAgainWhenAnAgentMayDoMoreThanWasApproved) {
     EXPECT_EQ(waiting["prompt"], "Agent Bob answered:\n\nYes");
 }
 
-TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
+TEST_F(Colleagues, SendOnlyPermittedFiles) {
     const TestFolder garden;
     const TestFolder elsewhere;
     const auto make = [](const std::filesystem::path& file) {
@@ -237,27 +237,27 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     for (const auto& [file, why] : cases) {
         const auto folder = agent_tools::request_folder(test.profile.folder, "t");
         base::make_private_folder(folder);
-        Json request = ask("bob", "Look");
+        Json request = ask_request("bob", "Look");
         request["file"] = file;
-        agent_tools::note_request(folder, request);
-        runs::Finished run{test.profile, queue, task};
-        agents::carry_out_requests(run);
+        agent_tools::log_request(folder, request);
+        runs::FinishedRun run{test.profile, queue, task};
+        agents::handle_requests(run);
         EXPECT_THAT(messages_in(chat).back(), HasSubstr(why)) << file;
     }
     EXPECT_THAT(tasks(), IsEmpty());
 
     const auto folder = agent_tools::request_folder(test.profile.folder, "t");
     base::make_private_folder(folder);
-    Json request = ask("bob", "Look");
+    Json request = ask_request("bob", "Look");
     make(garden.path / "plan.txt");
     request["file"] = "plan.txt";  // relative to the agent's work folder
-    agent_tools::note_request(folder, request);
+    agent_tools::log_request(folder, request);
     turns["bob"] = {{"Seen"}};
     turns["ada"] = {{"Good"}};
-    runs::Finished run{test.profile, queue, task};
-    agents::carry_out_requests(run);
+    runs::FinishedRun run{test.profile, queue, task};
+    agents::handle_requests(run);
     queue.start_next();
-    wait_for_rest();
+    wait_until_idle();
     EXPECT_THAT(base::text(tasks().front(), "prompt"), HasSubstr("Attached file: plan.txt"));
     EXPECT_EQ(tasks().front()["attachments"].size(), 1u) << tasks().front();
 
@@ -275,7 +275,7 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     EXPECT_THAT(base::entries_of(inbox), testing::Not(Contains(inbox / "my.PEM")));
     runs::decide(test.profile, queue, base::text(waiting, "id"), true);
     EXPECT_THAT(base::entries_of(inbox), Contains(inbox / "my.PEM"));
-    wait_for_rest();
+    wait_until_idle();
 }
 
 }  // namespace

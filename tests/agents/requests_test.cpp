@@ -18,23 +18,23 @@ namespace {
 // Carries out tool requests as if a run of the agent Ada had made them.
 class Requests : public Colleagues {
   protected:
-    Json carry_out(const std::vector<Json>& requests, const char* status = "completed",
-                   bool is_private = false) {
-        note(requests);
+    Json run_with_requests(const std::vector<Json>& requests, const char* status = "completed",
+                           bool is_private = false) {
+        write_requests(requests);
         Json task{{"id", "t"},       {"agentId", "ada"}, {"conversationId", chat}, {"projectId", "garden"},
                   {"prompt", "Dig"}, {"status", status}, {"private", is_private}};
         save(Table::tasks, task);
-        runs::Finished run{test.profile, queue, task};
-        agents::carry_out_requests(run);
+        runs::FinishedRun run{test.profile, queue, task};
+        agents::handle_requests(run);
         return load(Table::tasks, "t");
     }
-    void note(const std::vector<Json>& requests) {
+    void write_requests(const std::vector<Json>& requests) {
         const auto folder = agent_tools::request_folder(test.profile.folder, "t");
         base::make_private_folder(folder);
         for (const Json& request : requests)
-            agent_tools::note_request(folder, request);
+            agent_tools::log_request(folder, request);
     }
-    std::vector<Json> kept(Table table, std::string_view prefix = "") {
+    std::vector<Json> load_all(Table table, std::string_view prefix = "") {
         std::vector<Json> found;
         for (const store::Record& record : store::find_records(*test.lock(), table, {.id_prefix = prefix}))
             found.push_back(*record);
@@ -42,8 +42,8 @@ class Requests : public Colleagues {
     }
     std::vector<std::string> notes() {
         std::vector<std::string> texts;
-        for (const Json& note : kept(Table::memory)) {
-            if (base::is_text(note, "source", "agent")) texts.push_back(note["text"]);
+        for (const Json& note : load_all(Table::memory)) {
+            if (base::text_equals(note, "source", "agent")) texts.push_back(note["text"]);
         }
         return texts;
     }
@@ -55,12 +55,12 @@ TEST_F(Requests, ChangeTasksAndPlans) {
     const Json open =
         planning::save_todo(*test.lock(), {{"title", "Water"}, {"projectId", "garden"}}, "user");
     const Json task =
-        carry_out({{{"kind", "todo"}, {"title", "Dig"}},
-                   {{"kind", "todo"}, {"title", "Pay"}, {"owner", "user"}, {"due", "2027-02-01"}},
-                   {{"kind", "todo"}, {"id", open["id"]}, {"status", "doing"}},
-                   {{"kind", "todo"}, {"id", of_bob["id"]}, {"status", "done"}},
-                   {{"kind", "plan"}, {"title", "Launch "}, {"text", "old"}},
-                   {{"kind", "plan"}, {"title", "launch"}, {"text", "new"}}});
+        run_with_requests({{{"kind", "todo"}, {"title", "Dig"}},
+                           {{"kind", "todo"}, {"title", "Pay"}, {"owner", "user"}, {"due", "2027-02-01"}},
+                           {{"kind", "todo"}, {"id", open["id"]}, {"status", "doing"}},
+                           {{"kind", "todo"}, {"id", of_bob["id"]}, {"status", "done"}},
+                           {{"kind", "plan"}, {"title", "Launch "}, {"text", "old"}},
+                           {{"kind", "plan"}, {"title", "launch"}, {"text", "new"}}});
     const Json todos = planning::load_todos(*test.lock());
     ASSERT_EQ(todos.size(), 4u);
     EXPECT_EQ(todos[0]["owner"], "user");
@@ -78,88 +78,89 @@ TEST_F(Requests, ChangeTasksAndPlans) {
     EXPECT_EQ(task["todosUpdated"], (Json{"Dig", "Pay", "Water"}));
 }
 
-TEST_F(Requests, TellWhenAPlanWasChangedByThePersonMeanwhile) {
+TEST_F(Requests, ReportThatAPlanReplacedTheUsersChange) {
     const Json request{{"kind", "plan"}, {"title", "Launch"}, {"text", "- [ ] Book"}};
-    carry_out({request});
+    run_with_requests({request});
     const std::string id = (*planning::plans_of(*test.lock(), "ada")[0])["id"];
     planning::tick_step(*test.lock(), "ada", id, {"Book"}, true);
-    carry_out({request});
+    run_with_requests({request});
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("You changed the plan “Launch”")));
-    carry_out({{{"kind", "plan"}, {"title", "Launch"}, {"text", "new"}}});
+    run_with_requests({{{"kind", "plan"}, {"title", "Launch"}, {"text", "new"}}});
     EXPECT_EQ(messages_in(chat).size(), 1u);
 }
 
-TEST_F(Requests, RememberTheLatestNotesOfAProject) {
+TEST_F(Requests, KeepTheLatestNotesOfAProject) {
     save(Table::memory, {{"id", "own"}, {"text", "The person's"}, {"projectId", "garden"}});
     std::vector<Json> many;
     for (int i = 0; i < 1000; ++i)
         many.push_back({{"kind", "note"}, {"text", std::to_string(i)}});
     many.push_back({{"kind", "note"}, {"text", std::string(600, 'x')}});
     many.push_back({{"kind", "note"}, {"text", "999"}});
-    const Json task = carry_out(many);
+    const Json task = run_with_requests(many);
     EXPECT_EQ(task["savedNotes"].size(), 1002u);
     EXPECT_EQ(task["savedNotes"][1000].get<std::string>().size(), 600u);
-    std::vector<std::string> kept = notes();
-    ASSERT_EQ(kept.size(), 25u);
-    EXPECT_EQ(kept.front(), "976");
-    EXPECT_EQ(kept.back(), std::string(500, 'x'));
-    carry_out({{{"kind", "note"}, {"text", "new sk-4f9aZ81kQ2mB7xT0"}}, {{"kind", "note"}, {"text", "999"}}});
+    std::vector<std::string> saved = notes();
+    ASSERT_EQ(saved.size(), 25u);
+    EXPECT_EQ(saved.front(), "976");
+    EXPECT_EQ(saved.back(), std::string(500, 'x'));
+    run_with_requests(
+        {{{"kind", "note"}, {"text", "new sk-4f9aZ81kQ2mB7xT0"}}, {{"kind", "note"}, {"text", "999"}}});
     EXPECT_EQ(notes().front(), "977");
-    EXPECT_EQ(notes().back(), "new [hidden]") << "others read it, so no key stands in it";
+    EXPECT_EQ(notes().back(), "new [hidden]") << "other agents read the notes, so secrets are removed";
     EXPECT_FALSE(load(Table::memory, "own").is_null());
 }
 
 // Whether other agents learn what is in the user's mail is for the user to decide.
-TEST_F(Requests, LeaveWhatAPrivateRunNotesToThePerson) {
+TEST_F(Requests, HidePrivateNotesFromOtherAgents) {
     const auto count = [&](bool is_private) {
-        return std::ranges::count(kept(Table::memory), is_private, store::is_private);
+        return std::ranges::count(load_all(Table::memory), is_private, store::is_private);
     };
     const std::vector<Json> requests{{{"kind", "note"}, {"text", "The shop opens at nine"}}};
-    carry_out(requests, "completed", true);
+    run_with_requests(requests, "completed", true);
     EXPECT_EQ(count(true), 1);
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("To let them, open it in Projects")));
-    carry_out(requests);
-    EXPECT_EQ(count(false), 1) << "who knows it otherwise may tell it";
-    carry_out(requests, "completed", true);
-    EXPECT_EQ(kept(Table::memory).size(), 2u);
+    run_with_requests(requests);
+    EXPECT_EQ(count(false), 1) << "a run without private data may share the same note";
+    run_with_requests(requests, "completed", true);
+    EXPECT_EQ(load_all(Table::memory).size(), 2u);
     EXPECT_EQ(messages_in(chat).size(), 1u);
 
     std::vector<Json> mornings;
     for (int i = 0; i < 30; ++i)
         mornings.push_back({{"kind", "note"}, {"text", std::to_string(i)}});
-    carry_out(mornings, "completed", true);
+    run_with_requests(mornings, "completed", true);
     EXPECT_EQ(count(true), 25);
-    EXPECT_EQ(count(false), 1) << "what agents read stays";
+    EXPECT_EQ(count(false), 1) << "private notes don't replace shared ones";
 }
 
 // The app can be killed before the run's record is marked as private. The mark in the request folder remains.
-TEST_F(Requests, OfARunThatWasCutOffAreAsPrivateAsWhatItHadRead) {
-    note({{{"kind", "note"}, {"text", "The door opens with 4711"}}});
-    base::write_file(agent_tools::request_folder(test.profile.folder, "t") / agent_tools::private_mark, "");
+TEST_F(Requests, OfAnInterruptedRunStayPrivate) {
+    write_requests({{{"kind", "note"}, {"text", "The door opens with 4711"}}});
+    base::write_file(agent_tools::request_folder(test.profile.folder, "t") / agent_tools::private_marker, "");
     save(Table::tasks,
          {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
-    agents::requests_left(test.profile, queue)({});
-    ASSERT_EQ(kept(Table::memory).size(), 1u);
-    EXPECT_TRUE(store::is_private(kept(Table::memory)[0]));
+    agents::finish_interrupted_requests(test.profile, queue)({});
+    ASSERT_EQ(load_all(Table::memory).size(), 1u);
+    EXPECT_TRUE(store::is_private(load_all(Table::memory)[0]));
     EXPECT_EQ(load(Table::tasks, "t")["private"], true);
 }
 
-TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
+TEST_F(Requests, SaveProposalsForTheUser) {
     const Json card{{"kind", "card"}, {"section", "now"}, {"text", " Roses "}};
     const Json skill{
         {"kind", "skill"}, {"name", std::string(100, 'n')}, {"description", "d"}, {"instructions", "i"}};
-    const Json task = carry_out({card,
-                                 {{"kind", "card"}, {"section", "Now"}, {"text", "x"}},
-                                 skill,
-                                 skill,
-                                 {{"kind", "notify"}, {"message", "Sign in, please"}}});
-    const auto skills = kept(Table::settings, "skill-proposal:");
+    const Json task = run_with_requests({card,
+                                         {{"kind", "card"}, {"section", "Now"}, {"text", "x"}},
+                                         skill,
+                                         skill,
+                                         {{"kind", "notify"}, {"message", "Sign in, please"}}});
+    const auto skills = load_all(Table::settings, "skill-proposal:");
     ASSERT_EQ(skills.size(), 1u);  // one run may make three proposals, so the last one is dropped
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("some of it is missing (1)")));
     EXPECT_EQ(skills[0]["status"], "pending");
     EXPECT_EQ(skills[0]["runId"], "t");
     EXPECT_EQ(skills[0]["name"].get<std::string>().size(), 80u);
-    const auto cards = kept(Table::settings, "project-card-proposal:");
+    const auto cards = load_all(Table::settings, "project-card-proposal:");
     ASSERT_EQ(cards.size(), 1u);
     EXPECT_EQ(cards[0]["text"], "Roses");
     EXPECT_EQ(task["cardProposals"], Json::array({cards[0]["id"]}));
@@ -167,30 +168,31 @@ TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada needs you: Sign in, please",
                                                           "Ada proposes a skill: " + std::string(80, 'n')));
     EXPECT_TRUE(load(Table::settings, "project-card:garden").is_null());
-    carry_out({card});
-    EXPECT_EQ(kept(Table::settings, "project-card-proposal:").size(), 1u);
+    run_with_requests({card});
+    EXPECT_EQ(load_all(Table::settings, "project-card-proposal:").size(), 1u);
 }
 
-TEST_F(Requests, OfAStoppedRunAreForgotten) {
-    carry_out({{{"kind", "note"}, {"text", "x"}}, ask("bob", "Hello")}, "cancelled");
+TEST_F(Requests, OfAStoppedRunAreDiscarded) {
+    run_with_requests({{{"kind", "note"}, {"text", "x"}}, ask_request("bob", "Hello")}, "cancelled");
     EXPECT_THAT(notes(), IsEmpty());
     EXPECT_THAT(base::entries_of(agent_tools::request_folders(test.profile.folder)), IsEmpty());
 }
 
-TEST_F(Requests, ReachFiveAgentsAndNoMore) {
+TEST_F(Requests, SendAtMostFiveMessages) {
     turns["bob"] = {{"Yes"}};
     turns["ada"] = {{"Good"}};
-    carry_out(std::vector<Json>(7, ask("bob", "Hello")));
+    run_with_requests(std::vector<Json>(7, ask_request("bob", "Hello")));
     EXPECT_EQ(tasks().size(), 6u);
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("one run may address at most 5"),
                                                HasSubstr("one run may address at most 5")));
 }
 
 // After a kill, the next start continues after the last request that was carried out.
-TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
+TEST_F(Requests, AreHandledOnceIfTheAppWasKilled) {
     turns["bob"] = {{"Yes"}};
     turns["ada"] = {{"Good"}};
-    note({{{"kind", "todo"}, {"title", "Dig"}}, ask("bob", "One"), ask("bob", "Two")});
+    write_requests(
+        {{{"kind", "todo"}, {"title", "Dig"}}, ask_request("bob", "One"), ask_request("bob", "Two")});
     save(Table::tasks, {{"id", "t"},
                         {"agentId", "ada"},
                         {"conversationId", chat},
@@ -211,10 +213,10 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
                         {"status", "interrupted"},
                         {"error", "The app ended"}});
     save(Table::settings, {{"id", "agent-requests:asked"}, {"kind", "agent-requests"}});
-    const auto left = agents::requests_left(test.profile, queue);
-    left({});
-    left({});
-    wait_for_rest();
+    const auto finish_requests = agents::finish_interrupted_requests(test.profile, queue);
+    finish_requests({});
+    finish_requests({});
+    wait_until_idle();
 
     EXPECT_THAT(planning::load_todos(*test.lock()), IsEmpty());
     std::vector<std::string> prompts;
@@ -224,11 +226,11 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
     EXPECT_THAT(prompts,
                 testing::UnorderedElementsAre("Agent Bob did not answer: The app ended",
                                               "Agent Ada writes:\n\nTwo", "Agent Bob answered:\n\nYes"));
-    EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
+    EXPECT_THAT(load_all(Table::settings, "agent-requests:"), IsEmpty());
 }
 
 // The app is killed while it delivers the first of two messages.
-TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
+TEST_F(Requests, SendEachMessageOnceIfKilledDuringDelivery) {
     struct Killed {};
     struct : NoDesktop {
         void notify(const std::string&, const std::string&) override { throw Killed{}; }
@@ -236,13 +238,13 @@ TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
     store::Profile first_start{test.folder.path, *test.workspace, desktop, test.active,
                                [](std::string_view, const Json&) {}};
     add_agent("bob", {{"permission", "full"}});  // so that each message needs the user's approval
-    note({ask("bob", "One"), ask("bob", "Two")});
+    write_requests({ask_request("bob", "One"), ask_request("bob", "Two")});
     Json task{{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "completed"}};
     save(Table::tasks, task);
-    runs::Finished run{first_start, queue, task};
-    EXPECT_THROW(agents::carry_out_requests(run), Killed);
+    runs::FinishedRun run{first_start, queue, task};
+    EXPECT_THROW(agents::handle_requests(run), Killed);
     for (int start = 0; start < 2; ++start)
-        agents::requests_left(test.profile, queue)({});
+        agents::finish_interrupted_requests(test.profile, queue)({});
     std::vector<std::string> prompts;
     for (const Json& asked : tasks())
         prompts.emplace_back(base::text(asked, "prompt"));
@@ -250,7 +252,7 @@ TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
 }
 
 // The stored answer asks for a next part, but the app was killed before that run was prepared.
-TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
+TEST_F(Requests, ContinueAnUnfinishedAnswerAfterAKill) {
     turns["ada"] = {{"Good"}};
     turns["bob"] = {{"The rest"}};
     const std::string inbox = store::create_conversation(*test.lock(), "a", "", "bob");
@@ -265,23 +267,23 @@ TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
     {
         providers::Run run{test.profile, asked, test.active.begin("run:asked")};
         runs::finish(run, {.turn = providers::Turn{"Half of it.\n[[tavrel:continue]]", nullptr}});
-        ASSERT_EQ(runs::save_end(run, true), runs::Saved::all);
+        ASSERT_EQ(runs::try_save_run(run, true), runs::SaveResult::all);
     }
     for (int start = 0; start < 2; ++start) {
-        const auto next_parts = runs::next_parts_left(test.profile, queue);
-        const auto requests = agents::requests_left(test.profile, queue);
+        const auto next_parts = runs::continue_interrupted_answers(test.profile, queue);
+        const auto requests = agents::finish_interrupted_requests(test.profile, queue);
         next_parts({});
         requests({});
-        wait_for_rest();
+        wait_until_idle();
     }
     EXPECT_THAT(messages_in(inbox), ElementsAre("Half of it.", "The rest"));
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nHalf of it.\n\nThe rest");
     EXPECT_EQ(tasks().size(), 3u);
-    EXPECT_THAT(kept(Table::settings, "next-part:"), IsEmpty());
+    EXPECT_THAT(load_all(Table::settings, "next-part:"), IsEmpty());
 }
 
 // The asking agent waits for the last part of an answer, and the app is killed before that part has ended.
-TEST_F(Requests, AreAnsweredByTheLastPartAlsoAfterAKill) {
+TEST_F(Requests, AreAnsweredByTheLastPartAfterAKill) {
     turns["ada"] = {{"Good"}};
     Json asked{{"id", "first"},
                {"agentId", "bob"},
@@ -292,20 +294,20 @@ TEST_F(Requests, AreAnsweredByTheLastPartAlsoAfterAKill) {
                {"status", "completed"},
                {"output", "Half of it."}};
     save(Table::tasks, asked);
-    runs::Finished first{test.profile, queue, asked};
-    first.next = "last";
+    runs::FinishedRun first{test.profile, queue, asked};
+    first.next_run = "last";
     agents::answer_asking_agent(first);
     Json last = asked;
     last.update({{"id", "last"}, {"output", "All of it."}});
     save(Table::tasks, last);
-    agents::requests_left(test.profile, queue)({});
-    wait_for_rest();
+    agents::finish_interrupted_requests(test.profile, queue)({});
+    wait_until_idle();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nAll of it.");
 }
 
 // A restored copy of the workspace doesn't know which requests have been carried out since it was made.
-TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
-    note({{{"kind", "todo"}, {"title", "Dig"}}});
+TEST_F(Requests, AreDiscardedWhenTheWorkspaceIsRestored) {
+    write_requests({{{"kind", "todo"}, {"title", "Dig"}}});
     save(Table::tasks,
          {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
     save(Table::settings, {{"id", "agent-requests:t"}, {"kind", "agent-requests"}});
@@ -317,25 +319,25 @@ TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
                         {"status", "completed"},
                         {"output", "Half of it.\n[[tavrel:continue]]"}});
     save(Table::settings, {{"id", "next-part:half"}, {"kind", "next-part"}});
-    store::settle_restored_settings(*test.lock());
+    store::adapt_restored_settings(*test.lock());
     for (int start = 0; start < 2; ++start) {
-        runs::next_parts_left(test.profile, queue)({});
-        agents::requests_left(test.profile, queue)({});
+        runs::continue_interrupted_answers(test.profile, queue)({});
+        agents::finish_interrupted_requests(test.profile, queue)({});
     }
     EXPECT_THAT(planning::load_todos(*test.lock()), IsEmpty());
-    EXPECT_EQ(tasks().size(), 2u) << "the rest of the answer may have come since";
+    EXPECT_EQ(tasks().size(), 2u) << "the answer may have been completed after the backup";
 }
 
 }  // namespace
 
-TEST_F(Requests, TellWhereAProjectWasCopiedFrom) {
+TEST_F(Requests, RecordWhereAProjectWasCopiedFrom) {
     const std::filesystem::path folder = test.profile.folder / "work";
     const auto source_after = [&](const char* note) {
         base::make_private_folder(folder);
         base::write_file(folder / ".tavrel-source", note);
         Json task{{"id", "t"}, {"projectId", "garden"}, {"workingFolderCanonical", folder.string()}};
-        runs::Finished run{test.profile, queue, task};
-        agents::note_copied_project(run);
+        runs::FinishedRun run{test.profile, queue, task};
+        agents::record_copied_project(run);
         return base::text(load(Table::projects, "garden"), "sourceFolder", "none") == "/home/ann/garden";
     };
     EXPECT_FALSE(source_after("not a folder"));

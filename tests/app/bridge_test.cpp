@@ -16,13 +16,13 @@
 namespace app {
 namespace {
 
-struct Refusal {
+struct InvalidCall {
     const char* line;  // the call without its id
-    const char* sentence;
+    const char* error;
 };
 
-TEST(Bridge, RefusesInTheStatedWords) {
-    const Refusal cases[] = {
+TEST(Bridge, ReportsInvalidCalls) {
+    const InvalidCall cases[] = {
         {R"("command":"load_stat")", "Command load_stat not allowed by ACL"},
         {R"("command":"Load_State")", "Command Load_State not allowed by ACL"},
         {R"("command":"plugin:dialog|open")", "Command plugin:dialog|open not allowed by ACL"},
@@ -36,17 +36,17 @@ TEST(Bridge, RefusesInTheStatedWords) {
         {R"("command":"note_window_memory","args":{"heapMb":1,"limitMb":-2})",
          "invalid args `limitMb` for command `note_window_memory`: invalid type: number, expected u64"},
     };
-    Headless program;
+    HeadlessApp program;
     int id = 1000;
-    for (const Refusal& refused : cases) {
-        program.send_line("{\"id\":" + std::to_string(++id) + "," + refused.line + "}");
-        EXPECT_EQ(base::text(program.answer(id), "error"), refused.sentence);
+    for (const InvalidCall& expected : cases) {
+        program.send_line("{\"id\":" + std::to_string(++id) + "," + expected.line + "}");
+        EXPECT_EQ(base::text(program.wait_for_answer(id), "error"), expected.error);
     }
     EXPECT_EQ(program.call("app_version"), platform::version);
-    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(program.finish(), 0);
 }
 
-TEST(Bridge, EveryCommandIsAllowedAndThereOnce) {
+TEST(Bridge, AllowsEveryCommandAndHasNoDuplicates) {
     std::vector<std::string_view> names;
     for (const Command& command : commands()) {
         EXPECT_TRUE(is_allowed(assets::origin, main_window, command.name)) << command.name;
@@ -56,8 +56,8 @@ TEST(Bridge, EveryCommandIsAllowedAndThereOnce) {
     EXPECT_EQ(std::adjacent_find(names.begin(), names.end()), names.end());
 }
 
-TEST(Bridge, EveryActionIsThereOnceAndOthersAreRefused) {
-    Headless program;
+TEST(Bridge, HasNoDuplicateActionsAndRejectsUnknownOnes) {
+    HeadlessApp program;
     for (const Command& command : commands()) {
         const auto* const actions = std::get_if<Actions>(&command.run);
         if (!actions) continue;
@@ -68,17 +68,17 @@ TEST(Bridge, EveryActionIsThereOnceAndOthersAreRefused) {
         for (const Key& key : command.keys) {
             if (!is_optional(key.kind)) arguments[key.name] = "";
         }
-        EXPECT_EQ(program.refusal(command.name, arguments), actions->unknown) << command.name;
+        EXPECT_EQ(program.error_from(command.name, arguments), actions->unknown) << command.name;
     }
 }
 
-TEST(Workers, OneThreadKeepsTheOrderAndManyDoNotWaitForEachOther) {
+TEST(ThreadPool, KeepsTheOrderOnOneThreadAndRunsManyInParallel) {
     std::string order;
-    Workers one{1};
+    ThreadPool one{1};
     for (char letter = 'a'; letter <= 'z'; ++letter)
         one.run([&order, letter] { order += letter; });
 
-    Workers many;
+    ThreadPool many;
     std::promise<void> last;
     std::shared_future<void> done = last.get_future().share();
     for (int i = 0; i < 20; ++i)
@@ -86,11 +86,11 @@ TEST(Workers, OneThreadKeepsTheOrderAndManyDoNotWaitForEachOther) {
     many.run([&last] { last.set_value(); });  // would never run if it waited for the others
 
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes{1};
-    EXPECT_TRUE(one.wait_until(deadline) && many.wait_until(deadline));
+    EXPECT_TRUE(one.wait_until_idle(deadline) && many.wait_until_idle(deadline));
     EXPECT_EQ(order, "abcdefghijklmnopqrstuvwxyz");
 }
 
-TEST(Page, OpensOnlyTheMakersOwnLinks) {
+TEST(PageCommands, OpenOnlyLinksToTheVendor) {
     const std::pair<std::string, bool> cases[] = {
         {"https://tavrel.example", true},
         {"https://www.tavrel.example/", true},
@@ -108,19 +108,19 @@ TEST(Page, OpensOnlyTheMakersOwnLinks) {
         {"mailto:support@tavrel.example?%61ttach=/etc/passwd", false},
         {"file:///etc/passwd", false},
     };
-    Headless program;
+    HeadlessApp program;
     for (const auto& [link, allowed] : cases) {
         if (allowed) {
             EXPECT_EQ(program.call("open_link", {{"url", link}}), nullptr);
-            EXPECT_EQ(program.shown("open")["target"], link);
+            EXPECT_EQ(program.desktop_call("open")["target"], link);
         } else {
-            EXPECT_EQ(program.refusal("open_link", {{"url", link}}), "This link is not allowed") << link;
+            EXPECT_EQ(program.error_from("open_link", {{"url", link}}), "This link is not allowed") << link;
         }
     }
 }
 
-TEST(Page, NotesItsMemoryInTheWindowLog) {
-    Headless program;
+TEST(PageCommands, LogTheMemoryUseOfThePage) {
+    HeadlessApp program;
     program.call("note_window_memory",
                  {{"heapMb", 1}, {"limitMb", 2}, {"runs", 3}, {"runTextKb", 4}, {"elements", 5}});
     std::string seconds, note;

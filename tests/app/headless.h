@@ -16,34 +16,34 @@
 // Runs the real program without its window, in a separate home folder. The test's redirects
 // (standins/redirects.h) apply to it too. Every wait times out after three minutes and then fails the test,
 // naming what was missing.
-class Headless {
+class HeadlessApp {
   public:
     struct Settings {
         std::filesystem::path home;         // empty: a temporary one, removed with this object
         platform::Environment environment;  // added to HOME, XDG_DATA_HOME and PATH, or replacing them
         std::vector<std::string> arguments;
     };
-    Headless() : Headless(Settings{}) {}
-    explicit Headless(const Settings& settings);
-    ~Headless();
+    HeadlessApp() : HeadlessApp(Settings{}) {}
+    explicit HeadlessApp(const Settings& settings);
+    ~HeadlessApp();
 
     // Returns the command's result. Throws a Failure with the error message if the command is refused.
     Json call(const std::string& command, const Json& arguments = Json::object());
-    std::string refusal(const std::string& command, const Json& arguments = Json::object());
+    std::string error_from(const std::string& command, const Json& arguments = Json::object());
 
     // Like call(), but in two steps, for commands that take long.
     int send(const std::string& command, const Json& arguments = Json::object());
-    Json answer(int id);  // the whole reply, with "result" or "error"
+    Json wait_for_answer(int id);  // the whole reply, with "result" or "error"
 
     void send_line(const std::string& line);
-    void answer_next_dialog(const Json& paths) { send_line(base::write_json({{"dialog", paths}})); }
+    void answer_next_dialog(const Json& paths) { send_line(base::serialize_json({{"dialog", paths}})); }
 
-    // Waits for an output line that `fits` accepts, including earlier ones. Returns each line only once.
-    Json next(const std::function<bool(const Json& line)>& fits, const std::string& what);
-    Json event(const std::string& name);        // returns its payload
-    Json shown(const std::string& on_desktop);  // "open", "reveal", "notify", "dialog" or "show"
+    // Waits for an output line that `matches` accepts, including earlier ones. Returns each line only once.
+    Json wait_for_line(const std::function<bool(const Json& line)>& matches, const std::string& what);
+    Json wait_for_event(const std::string& name);  // returns its payload
+    Json desktop_call(const std::string& action);  // "open", "reveal", "notify", "dialog" or "show"
 
-    int end();                                        // closes the input; returns the exit status
+    int finish();                                     // closes the input; returns the exit status
     void kill();                                      // with SIGKILL
     std::string errors() { return errors_->wait(); }  // its error output, once it has ended
 

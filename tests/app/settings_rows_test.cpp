@@ -8,13 +8,13 @@ using namespace store;
 
 namespace {
 
-using See = Record (*)(const Record& row);
-Json look(See see, const Json& row) {
-    const Record shown = see(std::make_shared<const Json>(row));
+using RowFunction = Record (*)(const Record& row);
+Json apply(RowFunction function, const Json& row) {
+    const Record shown = function(std::make_shared<const Json>(row));
     return shown ? *shown : Json();
 }
 
-TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
+TEST(SettingsRows, AreShownWithoutSecrets) {
     app::set_settings_rows();
     const std::pair<Json, Json> cases[] = {
         {{{"id", "api-key:a"}, {"key", "secret"}}, nullptr},
@@ -43,10 +43,10 @@ TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
          {{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}}},
     };
     for (const auto& [stored, shown] : cases)
-        EXPECT_EQ(look(visible_setting, stored), shown) << stored;
+        EXPECT_EQ(apply(visible_setting, stored), shown) << stored;
 }
 
-TEST(SettingsRows, ArePutToRestInARestoredCopy) {
+TEST(SettingsRows, AreSwitchedOffInARestoredBackup) {
     app::set_settings_rows();
     const std::pair<Json, Json> cases[] = {
         // The stored row, and the members that change.
@@ -67,11 +67,11 @@ TEST(SettingsRows, ArePutToRestInARestoredCopy) {
     const auto db = test.lock();
     for (const auto& [row, changes] : cases)
         save_record(*db, Table::settings, row);
-    settle_restored_settings(*db);
+    adapt_restored_settings(*db);
     for (const auto& [row, changes] : cases) {
-        Json settled = row;
-        settled.update(changes);
-        EXPECT_EQ(*load_record(*db, Table::settings, row["id"].get<std::string>()), settled);
+        Json expected = row;
+        expected.update(changes);
+        EXPECT_EQ(*load_record(*db, Table::settings, row["id"].get<std::string>()), expected);
     }
 }
 

@@ -8,7 +8,7 @@
 
 #include "../store/test_workspace.h"
 #include "app/headless.h"
-#include "app/second_start.h"
+#include "app/single_instance.h"
 #include "platform/child.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
@@ -19,43 +19,43 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Headless::Settings in(const fs::path& home, platform::Environment environment = {}) {
+HeadlessApp::Settings with_home(const fs::path& home, platform::Environment environment = {}) {
     return {.home = home, .environment = std::move(environment), .arguments = {}};
 }
 
-Json status_of(Headless& program) {
+Json status_of(HeadlessApp& program) {
     return program.call("startup_database_status");
 }
 
-TEST(Start, ASecondStartBringsTheFirstForward) {
+TEST(Startup, ASecondStartShowsTheRunningWindow) {
     // The folder's path is longer than a socket address may be.
     const std::string name(40, 'p');
-    Headless first{{.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
+    HeadlessApp first{{.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
     EXPECT_EQ(status_of(first)["error"], nullptr);
 
-    Headless second{in(first.home(),
-                       {{"QUARN_WORKSPACE_PROFILE", name}, {"XDG_ACTIVATION_TOKEN", "may take the focus"}})};
-    EXPECT_EQ(first.shown("show")["token"], "may take the focus");
-    EXPECT_EQ(second.end(), 0);
+    HeadlessApp second{with_home(
+        first.home(), {{"QUARN_WORKSPACE_PROFILE", name}, {"XDG_ACTIVATION_TOKEN", "may take the focus"}})};
+    EXPECT_EQ(first.desktop_call("show")["token"], "may take the focus");
+    EXPECT_EQ(second.finish(), 0);
 
-    Headless other{in(first.home())};  // another profile is another workspace
+    HeadlessApp other{with_home(first.home())};  // another profile is another workspace
     EXPECT_EQ(status_of(other)["error"], nullptr);
 }
 
-TEST(Start, AKilledAppLeavesNothingInTheWay) {
-    Headless first;
+TEST(Startup, WorksAfterTheAppWasKilled) {
+    HeadlessApp first;
     status_of(first);
     first.kill();
-    Headless second{in(first.home())};
+    HeadlessApp second{with_home(first.home())};
     const Json ready{{"error", nullptr}, {"locked", false}, {"recoverable", true}, {"redirected", nullptr}};
     EXPECT_EQ(status_of(second), ready);
 }
 
 // A new key could decrypt nothing, and backup software could overwrite its copy of the lost key with it.
-TEST(Start, ALostKeyIsToldAndNotReplaced) {
-    Headless first;
+TEST(Startup, ReportsALostKeyWithoutReplacingIt) {
+    HeadlessApp first;
     status_of(first);
-    first.end();
+    first.finish();
     const fs::path key = first.home() / ".config" / "tavrel" / "seal.key";
     const std::string bytes = base::read_file(key, 100);
     const Json lost{{"error", "Windows data protection failed; local data was not reset"},
@@ -64,122 +64,123 @@ TEST(Start, ALostKeyIsToldAndNotReplaced) {
                     {"redirected", nullptr}};
     fs::remove(key);
     {
-        Headless without{in(first.home())};
+        HeadlessApp without{with_home(first.home())};
         EXPECT_EQ(status_of(without), lost);
     }
     EXPECT_FALSE(fs::exists(key));
     base::write_file(key, std::string(bytes.size(), 'x'));
     {
-        Headless with_another{in(first.home())};
+        HeadlessApp with_another{with_home(first.home())};
         EXPECT_EQ(status_of(with_another), lost);
     }
     base::write_file(key, bytes);
-    Headless again{in(first.home())};
+    HeadlessApp again{with_home(first.home())};
     EXPECT_EQ(status_of(again)["error"], nullptr);
 }
 
-TEST(Start, ALockWithoutAWindowIsTold) {
-    Headless home;  // only creates the home folder
+TEST(Startup, ReportsWhyTheLockIsUnavailable) {
+    HeadlessApp home;  // only creates the home folder
     status_of(home);
-    home.end();
+    home.finish();
     const fs::path file = home.folder() / "workspace.instance.lock";
-    const auto expect_told = [&](const char* kind) {
-        Headless program{in(home.home())};
+    const auto expect_lock_problem = [&](const char* kind) {
+        HeadlessApp program{with_home(home.home())};
         const Json status = status_of(program);
         EXPECT_EQ(status["error"], "Workspace is already open or its lock is unavailable");
         EXPECT_EQ(status["locked"], true);
         EXPECT_EQ(program.call("startup_obstacle"), (Json{{"kind", kind}, {"folder", home.folder()}}));
-        EXPECT_EQ(program.refusal("load_state"),
+        EXPECT_EQ(program.error_from("load_state"),
                   "state not managed for field `store` on command `load_state`");
     };
     {
-        const auto lock = platform::FileLock::try_take(file);
+        const auto lock = platform::FileLock::try_acquire(file);
         ASSERT_TRUE(lock);
-        expect_told("open");
+        expect_lock_problem("open");
     }
     fs::remove(file);
     fs::create_directory(file);  // can't be opened as a file
-    expect_told("other");
+    expect_lock_problem("other");
 }
 
-TEST(Start, TellsWhereTheFirstKeyCannotBeKept) {
+TEST(Startup, ReportsWhereTheKeyCannotBeSaved) {
     const TestFolder home;
     std::ofstream{home.path / ".config"} << "no folder";
-    Headless program{in(home.path)};
+    HeadlessApp program{with_home(home.path)};
     EXPECT_EQ(status_of(program)["error"],
               "Cannot keep the key to the data in " + (home.path / ".config/tavrel").string());
 }
 
-TEST(Start, AnAppThatHangsIsNotWaitedForLong) {
-    Headless home;  // only creates the home folder
+TEST(Startup, DoesNotWaitLongForAHangingApp) {
+    HeadlessApp home;  // only creates the home folder
     status_of(home);
-    home.end();
-    const auto lock = platform::FileLock::try_take(home.folder() / "workspace.instance.lock");
+    home.finish();
+    const auto lock = platform::FileLock::try_acquire(home.folder() / "workspace.instance.lock");
     ASSERT_TRUE(lock);
     std::promise<bool> never;
-    const app::SecondStarts hanging{home.folder(),
-                                    [&](const std::string&) { return never.get_future().get(); }};
+    const app::InstanceServer hanging{home.folder(),
+                                      [&](const std::string&) { return never.get_future().get(); }};
     fs::last_write_time(home.folder() / "show.socket",
                         fs::file_time_type::clock::now() - std::chrono::hours{1});
     const auto begin = std::chrono::steady_clock::now();
     {
-        Headless program{in(home.home())};
+        HeadlessApp program{with_home(home.home())};
         EXPECT_EQ(status_of(program)["locked"], true);
     }
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds{19});
     never.set_value(false);
 }
 
-TEST(Start, KeepsThePagesStateWhenTheWorkspaceIsDamaged) {
-    Headless first;
+TEST(Startup, LoadsTheLocalStateOfADamagedWorkspace) {
+    HeadlessApp first;
     first.call("save_entry", {{"key", "lang"}, {"value", "cs"}});
     status_of(first);
-    first.end();
+    first.finish();
     std::ofstream{first.folder() / "workspace.sqlite3"} << "not a database";
 
-    Headless second{in(first.home())};
+    HeadlessApp second{with_home(first.home())};
     const Json status = status_of(second);
     EXPECT_EQ(status["recoverable"], true);
     EXPECT_FALSE(base::text(status, "error").empty());
     EXPECT_EQ(second.call("load_state"), (Json{{"lang", "cs"}}));
 }
 
-TEST(Start, RefusesBadProfileNames) {
+TEST(Startup, RejectsInvalidProfileNames) {
     for (const std::string name :
          {"", "a_b", "a.b", "a b", "../x", "12345678901234567890123456789012345678901"}) {
-        Headless program{{.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
-        EXPECT_EQ(program.end(), 1) << name;
+        HeadlessApp program{
+            {.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
+        EXPECT_EQ(program.finish(), 1) << name;
         EXPECT_EQ(program.errors(), "Invalid workspace profile name\n");
         EXPECT_FALSE(fs::exists(program.folder()));
     }
 }
 
-TEST(Start, NoticesThePrivateDataFolderOfAnotherApp) {
+TEST(Startup, DetectsAnInheritedDataFolder) {
     const fs::path home = fs::temp_directory_path() / ("tavrel-snap-" + std::to_string(::getpid()));
-    Headless snap{in(home, {{"XDG_DATA_HOME", home / "snap/editor/12/.local/share"}})};
+    HeadlessApp snap{with_home(home, {{"XDG_DATA_HOME", home / "snap/editor/12/.local/share"}})};
     const Json status = status_of(snap);
     EXPECT_EQ(status["redirected"], "editor");
     EXPECT_EQ(status["error"], "Tavrel was started from another app and sees a separate copy of its data");
     EXPECT_EQ(status["locked"], false);
-    snap.end();
+    snap.finish();
     fs::remove_all(home);
 }
 
-TEST(Start, NoticesAPackageThatSharesItsFilesAway) {
+TEST(Startup, DetectsAPackagesCopyOfTheData) {
     // A link to the real data folder stands in for the package's copy of it.
     const fs::path home = fs::temp_directory_path() / ("tavrel-package-" + std::to_string(::getpid()));
     const fs::path copy = home / "data/Packages/Editor_x1/LocalCache/Local";
     fs::create_directories(copy);
     fs::create_directory_symlink(home / "data/com.quarnworkspace.desktop",
                                  copy / "com.quarnworkspace.desktop");
-    Headless program{in(home, {{"LOCALAPPDATA", home / "data"}})};
+    HeadlessApp program{with_home(home, {{"LOCALAPPDATA", home / "data"}})};
     EXPECT_EQ(status_of(program)["redirected"], "Editor");
     EXPECT_TRUE(fs::is_empty(program.folder()));  // the probe file is removed, and no lock was taken
-    program.end();
+    program.finish();
     fs::remove_all(home);
 }
 
-TEST(Start, KeepsTheTimesOfTheNewestTen) {
+TEST(Startup, SavesTheDurationsOfTheLastTenStarts) {
     TestWorkspace test;
     const auto db = test.lock();
     Json recent = Json::array({"something else"});
@@ -187,9 +188,9 @@ TEST(Start, KeepsTheTimesOfTheNewestTen) {
         recent.push_back({{"ms", i}});
     store::save_record(*db, store::Table::settings,
                        {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", recent}});
-    app::begin_process();
-    app::record_start_time(*db);
-    app::record_start_time(*db);  // ignored: only the first call counts
+    app::initialize_process();
+    app::record_startup_duration(*db);
+    app::record_startup_duration(*db);  // ignored: only the first call counts
 
     const Json times = store::load_record(*db, store::Table::settings, "startup-times")->at("recent");
     ASSERT_EQ(times.size(), 10u);
@@ -199,14 +200,14 @@ TEST(Start, KeepsTheTimesOfTheNewestTen) {
 }
 
 // Uses the program with its window: a second start must reach the first one before it needs a display.
-TEST(Start, ASecondStartNeedsNoDisplay) {
+TEST(Startup, ASecondStartNeedsNoDisplay) {
     const TestFolder home;
     platform::Child server{{.arguments = {"Xvfb", "-displayfd", "1", "-nolisten", "tcp"}}};
     platform::LineReader numbers{server.output(), 100};
     std::string_view display;
     ASSERT_EQ(numbers.next(display, std::chrono::minutes{1}), platform::LineReader::line);
 
-    platform::Program program{.arguments = {platform::own_program().parent_path() / "tavrel"}};
+    platform::Program program{.arguments = {platform::executable_path().parent_path() / "tavrel"}};
     program.environment = {{"HOME", home.path}, {"XDG_DATA_HOME", home.path}, {"PATH", "/usr/bin:/bin"}};
     platform::Program with_display = program;
     with_display.environment->emplace("DISPLAY", ":" + std::string{display});

@@ -18,7 +18,7 @@ class Browser {
         return send("GET", path, {}, std::move(more));
     }
     net::Response call(const Json& message, net::Headers more = {}) {
-        return send("POST", "/bridge/call", base::write_json(message), std::move(more));
+        return send("POST", "/bridge/call", base::serialize_json(message), std::move(more));
     }
     net::Response send(const std::string& method, const std::string& path, std::string body,
                        net::Headers headers) {
@@ -35,10 +35,11 @@ class Browser {
     std::string origin_;
 };
 
-TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
-    Headless program{{.home = {}, .environment = {}, .arguments = {"--http", "0"}}};
-    const Json line = program.next([](const Json& given) { return given.contains("address"); }, "address");
-    const net::Url address = *net::read_url(line["address"].get<std::string>());
+TEST(WebHost, AdmitsOneBrowserAndServesPagesCallsAndEvents) {
+    HeadlessApp program{{.home = {}, .environment = {}, .arguments = {"--http", "0"}}};
+    const Json line =
+        program.wait_for_line([](const Json& given) { return given.contains("address"); }, "address");
+    const net::Url address = *net::parse_url(line["address"].get<std::string>());
     const Json version{{"command", "app_version"}, {"args", Json::object()}};
 
     Browser browser{address.origin()};
@@ -65,7 +66,7 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     // The page gets the pictures in records as addresses of files, which other clients can't open.
     const auto act = [&](const char* action, const Json& payload) {
         const Json given{{"command", "workspace_call"}, {"args", {{"action", action}, {"payload", payload}}}};
-        return (*base::read_json(browser.call(given).body))["result"];
+        return (*base::parse_json(browser.call(given).body))["result"];
     };
     const Json agent{
         {"id", "ada"}, {"name", "Ada"}, {"avatar", "data:image/gif;base64," + std::string(4000, 'A')}};
@@ -87,17 +88,17 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     const auto media = [&](const char* action, const Json& payload) {
         const Json given{{"command", "promotion_media_action"},
                          {"args", {{"action", action}, {"payload", payload}}}};
-        return (*base::read_json(browser.call(given).body))["result"];
+        return (*base::parse_json(browser.call(given).body))["result"];
     };
     const std::string clip =
         media("importBytes",
               {{"projectId", "shop"}, {"name", "clip.mp4"}, {"base64", base::base64("0123456789")}})["id"];
     const std::string file = media("list", {{"projectId", "shop"}})[0]["path"];
-    const std::string place = "/bridge/shown/" + net::percent_encode(file);
-    EXPECT_EQ(browser.get(place).status, 404);
+    const std::string picture_url = "/bridge/shown/" + net::percent_encode(file);
+    EXPECT_EQ(browser.get(picture_url).status, 404);
     EXPECT_EQ(media("show", {{"id", clip}}), file);
-    EXPECT_EQ(browser.get(place, {{"Range", "bytes=7-"}}).body, "789");
-    EXPECT_EQ(Browser{address.origin()}.get(place).status, 403);
+    EXPECT_EQ(browser.get(picture_url, {{"Range", "bytes=7-"}}).body, "789");
+    EXPECT_EQ(Browser{address.origin()}.get(picture_url).status, 403);
 
     std::promise<std::string> first;
     const net::Request events{.url = address.origin() + "/bridge/events",
@@ -108,7 +109,7 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
                               }};
     EXPECT_EQ(net::send(events).status, 200);
     EXPECT_EQ(first.get_future().get(), ": listening\n\n");
-    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(program.finish(), 0);
 }
 
 }  // namespace

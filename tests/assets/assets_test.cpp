@@ -14,7 +14,7 @@ std::string key_like(std::string_view beginning, std::string_view end) {
     return {};
 }
 
-TEST(Assets, AnswersPathsAsThePageMeansThem) {
+TEST(Assets, NormalizePathsAndFallBackToTheStartPage) {
     const auto page = assets::serve("/");
     EXPECT_THAT(page.body, HasSubstr("id=\"root\""));
     EXPECT_EQ(page.type, "text/html");
@@ -35,7 +35,7 @@ TEST(Assets, AnswersPathsAsThePageMeansThem) {
     }
 }
 
-TEST(Assets, NamesWhatItServes) {
+TEST(Assets, HaveTheirContentType) {
     for (const auto& [key, type] : std::vector<std::pair<std::string, std::string>>{
              {"/brand/tavrel-symbol.svg", "image/svg+xml"},
              {"/brand/tavrel-app.png", "image/png"},
@@ -47,7 +47,7 @@ TEST(Assets, NamesWhatItServes) {
         EXPECT_EQ(assets::serve(key).type, type) << key;
 }
 
-TEST(Assets, ThePagePolicyAllowsOwnScriptsOnly) {
+TEST(Assets, AllowOnlyTheirOwnScripts) {
     const auto policy = assets::serve("/").policy;
     const auto scripts = std::ranges::count_if(assets::keys(), [](auto key) { return key.ends_with(".js"); });
     std::size_t sums = 0;

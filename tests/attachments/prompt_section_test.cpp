@@ -32,7 +32,7 @@ const std::string all_below = " Their full text is below,";
 const std::string some_below = " The full text of the smaller ones is below, so";
 const std::string none_below = " Read them with the tools list_attachments";
 
-TEST_F(PromptSection, HoldsWhatIsShort) {
+TEST_F(PromptSection, IncludesShortTexts) {
     EXPECT_EQ(section({}), "");
     EXPECT_THAT(section({{"notes.txt", "one\ntwo \n\n"}}),
                 AllOf(StartsWith("\nThe user attached files to this conversation: notes.txt." + all_below),
@@ -47,7 +47,7 @@ TEST_F(PromptSection, HoldsWhatIsShort) {
                 AllOf(HasSubstr(none_below), Not(HasSubstr("---"))));
 }
 
-TEST_F(PromptSection, SendsAgentsWithCommandsToTheFiles) {
+TEST_F(PromptSection, ListsPathsForAgentsWithCommands) {
     const std::string path = folder.path;
     EXPECT_THAT(
         section({{"sales.csv", "1"}, {"notes.txt", "text"}, {"photo.jpg", "x"}, {"scan.pdf", "x"}}, true),
@@ -60,7 +60,7 @@ TEST_F(PromptSection, SendsAgentsWithCommandsToTheFiles) {
     EXPECT_THAT(section({{"photo.jpg", "x"}}, true), HasSubstr(none_below));
 }
 
-TEST_F(PromptSection, NamesTwentyFiles) {
+TEST_F(PromptSection, ListsAtMostTwentyFiles) {
     std::vector<std::pair<std::string, std::string>> files;
     for (char name = 'a'; name < 'a' + 21; ++name)
         files.emplace_back(std::string(1, name), "x");

@@ -48,7 +48,7 @@ struct Spreadsheet : testing::Test {
     TestFolder folder;
 };
 
-TEST_F(Spreadsheet, IsReadFromProgramsWithHabitsOfTheirOwn) {
+TEST_F(Spreadsheet, ToleratesUnusualNamesInTheFile) {
     const std::string relation = "<Relationship Id='1' Type='x/worksheet' Target='worksheets/sheet1.xml'/>";
     write_zip(
         folder.path / "windows.xlsx",
@@ -70,7 +70,7 @@ TEST_F(Spreadsheet, IsReadFromProgramsWithHabitsOfTheirOwn) {
     EXPECT_EQ(extract_spreadsheet_text(folder.path / "capitals.xls"), extract_spreadsheet_text(usual));
 }
 
-TEST_F(Spreadsheet, SaysTheSameInEveryFormat) {
+TEST_F(Spreadsheet, HasTheSameTextInEveryFormat) {
     std::string data =
         "# Sheet: Data\n"
         "Name\tJméno 😀\tA&B <x>\n"
@@ -102,7 +102,7 @@ TEST_F(Spreadsheet, KeepsOnlyTheUsedRectangle) {
     EXPECT_EQ(read_rows(""), "# Sheet: S\n");
 }
 
-TEST_F(Spreadsheet, WritesDatesOfBothCalendars) {
+TEST_F(Spreadsheet, FormatsDatesOfBothDateSystems) {
     const std::string rows =
         "<row><c s='1'><v>45000.5</v></c><c s='2'><v>1.5</v></c><c s='1'><v>1</v></c><c s='1'><v>60</v></c>"
         "<c s='1'><v>61</v></c><c s='1'><v>45000.000001</v></c><c s='1'><v>1e9</v></c></row>";
@@ -114,7 +114,7 @@ TEST_F(Spreadsheet, WritesDatesOfBothCalendars) {
                 testing::StartsWith("# Sheet: S\n2027-03-16 12:00:00\t"));
 }
 
-TEST_F(Spreadsheet, WritesLargeNumbersAsAPersonWould) {
+TEST_F(Spreadsheet, WritesLargeNumbersWithoutExponent) {
     EXPECT_EQ(
         read_rows("<row><c><v>1E+23</v></c><c><v>-1.25E+18</v></c><c><v>9007199254740992</v></c></row>"),
         "# Sheet: S\n100000000000000000000000\t-1250000000000000000\t9007199254740992\n");
@@ -141,7 +141,7 @@ TEST_F(Spreadsheet, ReadsOpenDocuments) {
     EXPECT_EQ(read_tables(tables), "# Sheet: T\n" + row + row + "# Sheet: U\n");
 }
 
-TEST_F(Spreadsheet, RefusesWhatWouldFillTheMemory) {
+TEST_F(Spreadsheet, RejectsFilesThatNeedTooMuchMemory) {
     const auto refusal = [&](const fs::path& name) {
         return failure_of([&] { extract_spreadsheet_text(folder.path / name); });
     };

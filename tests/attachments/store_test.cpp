@@ -18,14 +18,14 @@ namespace {
 namespace fs = std::filesystem;
 
 struct Store : testing::Test {
-    fs::path given(const fs::path& name, std::string_view content = "x") {
+    fs::path create_file(const fs::path& name, std::string_view content = "x") {
         const fs::path path = folder.path / "given" / name;
         fs::create_directories(path.parent_path());
         std::ofstream{path} << content;
         return path;
     }
-    fs::path given_sparse(const fs::path& name, std::uintmax_t size) {
-        const fs::path path = given(name);
+    fs::path create_sparse_file(const fs::path& name, std::uintmax_t size) {
+        const fs::path path = create_file(name);
         fs::resize_file(path, size);
         return path;
     }
@@ -52,9 +52,9 @@ struct Store : testing::Test {
 
 using Paths = std::vector<std::string>;
 
-TEST_F(Store, KeepsWhatHasTheSameName) {
-    store({given("notes.txt", "old")});
-    const auto again = store({given("notes.txt", "new"), given("other/notes.txt", "other")});
+TEST_F(Store, NumbersFilesWithTheSameName) {
+    store({create_file("notes.txt", "old")});
+    const auto again = store({create_file("notes.txt", "new"), create_file("other/notes.txt", "other")});
     EXPECT_EQ(stored(), (Paths{"notes (2).txt", "notes (3).txt", "notes.txt"}));
     EXPECT_EQ(to_json(again[0]), (Json{{"kind", "file"},
                                        {"name", "notes.txt"},
@@ -66,36 +66,36 @@ TEST_F(Store, KeepsWhatHasTheSameName) {
 }
 
 TEST_F(Store, SurvivesAPowerFailure) {
-    given("album/1.jpg");
-    for (const StoredAttachment& item : store({given("notes.txt"), folder.path / "given/album"}))
+    create_file("album/1.jpg");
+    for (const StoredAttachment& item : store({create_file("notes.txt"), folder.path / "given/album"}))
         EXPECT_TRUE(is_on_disk(item.is_folder ? item.path / "1.jpg" : item.path)) << item.path;
 }
 
-TEST_F(Store, WritesAccentsAsAgentsDo) {
-    store({given("Ku\u030An\u030C.txt")});
+TEST_F(Store, ComposesAccentsInNames) {
+    store({create_file("Ku\u030An\u030C.txt")});
     EXPECT_EQ(stored(), Paths{"Kůň.txt"});
 }
 
 TEST_F(Store, NumbersTheLongestNames) {
     const std::string name = std::string(251, 'n') + ".txt";
-    store({given(name), given(name)});
+    store({create_file(name), create_file(name)});
     const std::string sentence = "1. " + std::string(252, 's');
-    store({given(sentence), given(sentence)});
+    store({create_file(sentence), create_file(sentence)});
     EXPECT_EQ(stored(),
               (Paths{"1 (2). " + std::string(238, 's'), sentence, std::string(247, 'n') + " (2).txt", name}));
 }
 
 // Closing a file that SQLite has open in the same process would drop SQLite's locks.
-TEST_F(Store, LeavesOpenDatabasesAlone) {
-    const fs::path database = given("../profile/workspace.sqlite3");
-    given("../profile/window.log");
+TEST_F(Store, DoesNotCopyOpenDatabases) {
+    const fs::path database = create_file("../profile/workspace.sqlite3");
+    create_file("../profile/window.log");
     EXPECT_EQ(failure_of([&] { store({database}); }), "Cannot read an attached file");
     store({profile});
     EXPECT_EQ(stored(), (Paths{"profile/", "profile/window.log"}));
 }
 
-TEST_F(Store, KeepsFilesOfOneNameThatComeAtOnce) {
-    const fs::path file = given("photo.png");
+TEST_F(Store, KeepsFilesWithTheSameNameThatArriveConcurrently) {
+    const fs::path file = create_file("photo.png");
     {
         std::vector<std::jthread> threads;
         for (int i = 0; i < 8; ++i)
@@ -105,10 +105,10 @@ TEST_F(Store, KeepsFilesOfOneNameThatComeAtOnce) {
 }
 
 // Listings skip folders with names such as "build", so the copies get a number.
-TEST_F(Store, GivesHiddenNamesANumber) {
-    given("build/plan.txt");
-    given("build/sub/deep.txt");
-    given("build/node_modules/left-out.txt");
+TEST_F(Store, NumbersNamesThatListingsOmit) {
+    create_file("build/plan.txt");
+    create_file("build/sub/deep.txt");
+    create_file("build/node_modules/left-out.txt");
     write_zip(folder.path / "dist.ZIP", {{"page.html", "x"}});
     const auto items = store({folder.path / "given/build", folder.path / "dist.ZIP"});
     EXPECT_EQ(stored(), (Paths{"build (2)/", "build (2)/plan.txt", "build (2)/sub/", "build (2)/sub/deep.txt",
@@ -123,7 +123,7 @@ TEST_F(Store, GivesHiddenNamesANumber) {
 }
 
 // File managers put the folder itself into the archive.
-TEST_F(Store, GivesTheOutermostFolderOfAZipANumber) {
+TEST_F(Store, NumbersTopLevelFoldersOfAZipThatListingsOmit) {
     write_zip(folder.path / "build.zip",
               {{"build/plan.txt", "x"}, {"build/node_modules/a.js", "x"}, {"build/target", "x"}});
     const Json seen = describe({folder.path / "build.zip"});
@@ -151,7 +151,7 @@ TEST_F(Store, UnpacksNothingOutsideItsFolder) {
     EXPECT_EQ(store({folder.path / "...zip"})[0].path.filename(), "archive");
 }
 
-TEST_F(Store, LeavesOutWhatAMacAddsToAZip) {
+TEST_F(Store, OmitsMacMetadataInAZip) {
     write_zip(folder.path / "trip.zip", {{"trip/.DS_Store", "x"},
                                          {"trip/sea.jpg", "x"},
                                          {"__MACOSX/", ""},
@@ -161,7 +161,7 @@ TEST_F(Store, LeavesOutWhatAMacAddsToAZip) {
 }
 
 // File managers on other systems store names in the system's old code page.
-TEST_F(Store, KeepsTheNamesInAZip) {
+TEST_F(Store, DecodesNamesInAZip) {
     write_zip(folder.path / "cs.zip", {{"P\375ehled \243\237t\205.txt", "x"}, {"d\205m.txt", "x"}});
     write_zip(folder.path / "fr.zip", {{"\202t\202 \205 la mer.txt", "x"}, {"cr\212me.txt", "x"}});
     store({folder.path / "cs.zip", folder.path / "fr.zip"});
@@ -182,7 +182,7 @@ TEST_F(Store, ShortensNamesThatThisSystemDoesNotAllow) {
               3);
 }
 
-TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
+TEST_F(Store, LeavesNoFilesAfterAnError) {
     std::vector<std::pair<std::string, std::string>> many;
     for (int i = 0; i <= 5000; ++i)
         many.emplace_back(std::to_string(i), "");
@@ -196,7 +196,7 @@ TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
     ASSERT_EQ(::mkfifo((folder.path / "pipe").c_str(), 0600), 0);
     fs::create_directories(folder.path / "large");
     for (const char* name : {"1", "2", "3", "4", "5", "6"})
-        given_sparse(fs::path{"../large"} / name, 190 << 20);
+        create_sparse_file(fs::path{"../large"} / name, 190 << 20);
 
     const std::pair<fs::path, std::string> cases[] = {
         {folder.path / "many.zip", "A ZIP file can have at most 5000 files"},
@@ -204,14 +204,14 @@ TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
         {folder.path / "secret.zip", "This ZIP file cannot be unpacked (is it password protected?)"},
         {folder.path / "clash.zip", "Cannot unpack the ZIP file"},
         {folder.path / "cut.zip", "This ZIP file cannot be opened"},
-        {given("text.zip"), "This ZIP file cannot be opened"},
+        {create_file("text.zip"), "This ZIP file cannot be opened"},
         {folder.path / "gone.txt", "An attached file no longer exists"},
         {folder.path / "pipe", "Cannot read an attached file"},
         {"/", "Cannot read an attached file name"},
-        {given_sparse("large.bin", largest_file + 1), "large.bin is larger than 200 MB"},
+        {create_sparse_file("large.bin", max_file_bytes + 1), "large.bin is larger than 200 MB"},
         {folder.path / "large", "A folder can hold at most 1 GB; attach a smaller folder or a ZIP"},
     };
-    const fs::path good = given("good.txt");
+    const fs::path good = create_file("good.txt");
     for (const auto& [path, message] : cases) {
         EXPECT_EQ(failure_of([&] { store({good, path, good}); }), message) << path;
         EXPECT_EQ(stored(), Paths{}) << path;
@@ -221,17 +221,17 @@ TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
         EXPECT_EQ(failure_of([&] { conversation_folder(profile, id); }), "Cannot store attachments");
 }
 
-TEST_F(Store, ClearsWhatACrashLeft) {
+TEST_F(Store, RemovesLeftoversOfACrash) {
     fs::create_directories(profile / "attachments/staging/batch-abc123/0");
-    store({given("a.txt")});
+    store({create_file("a.txt")});
     EXPECT_EQ(stored(), Paths{"a.txt"});
 }
 
-TEST_F(Store, ScansFoldersWithoutWhatIsMade) {
-    given("a.txt", "0123456789");
-    given("Build/b.txt", "01234");
-    given("node_modules/x/c.txt");
-    given_sparse("film.mp4", largest_file + 1);
+TEST_F(Store, ScansFoldersWithoutGeneratedFiles) {
+    create_file("a.txt", "0123456789");
+    create_file("Build/b.txt", "01234");
+    create_file("node_modules/x/c.txt");
+    create_sparse_file("film.mp4", max_file_bytes + 1);
     fs::create_directory_symlink(folder.path, folder.path / "given/link");
     ASSERT_EQ(::mkfifo((folder.path / "given/pipe").c_str(), 0600), 0);
     FolderScan scan = scan_folder(folder.path / "given");

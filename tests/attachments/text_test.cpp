@@ -30,7 +30,7 @@ struct Text : testing::Test {
     TestFolder folder;
 };
 
-TEST_F(Text, IsReadInWhateverEncodingItWasWritten) {
+TEST_F(Text, IsDecodedFromCommonEncodings) {
     const std::string binary = "This is a binary file; only its name and size are available";
     const std::tuple<const char*, std::string, std::string> cases[] = {
         {"LICENSE", "", ""},
@@ -46,10 +46,10 @@ TEST_F(Text, IsReadInWhateverEncodingItWasWritten) {
     EXPECT_EQ(read("gone.txt"), "File not found");
 }
 
-TEST_F(Text, ThatIsOldIsReadByThePersonsLanguage) {
+TEST_F(Text, InOldEncodingsIsDecodedByTheUsersLanguage) {
     const auto read_in = [&](const char* language, const char* name, std::string_view bytes) {
         base::write_file(folder.path / name, bytes);
-        return extract_text(folder.path / name, any_length, {}, language);
+        return extract_text(folder.path / name, unlimited, {}, language);
     };
     EXPECT_EQ(read_in("fr", "a.txt", "H\xE9l\xE8ne, \xE0 c\xF4t\xE9 \x80"), "Hélène, à côté €");
     EXPECT_EQ(read_in("es", "a.csv",
@@ -67,7 +67,7 @@ TEST_F(Text, ThatIsOldIsReadByThePersonsLanguage) {
               "čaj");
 }
 
-TEST(LanguageOfTexts, IsTheSystemsWithAnEnglishWindow) {
+TEST(LegacyTextLanguage, IsThatOfTheSystemIfTheInterfaceIsEnglish) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"en", "en_GB.UTF-8", "£12"}, {"en", "fr_FR@euro", "£12"},  {"en", "cs_CZ.UTF-8", "Ł12"},
         {"en", "C.UTF-8", "Ł12"},     {"cs", "en_GB.UTF-8", "Ł12"}, {"de", "cs_CZ.UTF-8", "£12"},
@@ -76,14 +76,14 @@ TEST(LanguageOfTexts, IsTheSystemsWithAnEnglishWindow) {
         ::setenv("LC_ALL", locale, 1);
         EXPECT_EQ(decode_text("\xA3"
                               "12",
-                              language_of_texts(window)),
+                              legacy_text_language(window)),
                   text)
             << window << ' ' << locale;
     }
     ::unsetenv("LC_ALL");
 }
 
-TEST_F(Text, OfHtmlAndWord) {
+TEST_F(Text, IsExtractedFromHtmlAndWord) {
     const std::string none = "The document has no readable text";
     const std::tuple<const char*, std::string, std::string> cases[] = {
         {"a.html", "<style>p{}</style>Hi<SCRIPT>x</script> there", "Hi there"},
@@ -132,7 +132,7 @@ TEST_F(Text, OfHtmlAndWord) {
     EXPECT_EQ(read("other.docx"), "Not a valid Word document");
 }
 
-TEST_F(Text, OfPdf) {
+TEST_F(Text, IsExtractedFromPdf) {
     const std::string page =
         "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
         "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
@@ -146,14 +146,14 @@ TEST_F(Text, OfPdf) {
         "<</Length 113>>stream\nBT /F 12 Tf 20 100 Td (Bees live) Tj 0 -15 Td (in hives.) Tj "
         "130 15 Td (Wasps live) Tj 0 -15 Td (in nests.) Tj ET");
     EXPECT_THAT(read("paper.pdf", columns), testing::ContainsRegex("Bees live +Wasps live"));
-    EXPECT_EQ(base::collapse(extract_document_text(folder.path / "paper.pdf")),
+    EXPECT_EQ(base::collapse_spaces(extract_document_text(folder.path / "paper.pdf")),
               "Bees live in hives. Wasps live in nests.");
     EXPECT_EQ(read("broken.pdf", "%PDF-1.4 nothing"),
               "This PDF has no readable text (a scan needs OCR first)");
     EXPECT_EQ(read("scan.pdf", base::replace_all(page, "Tj", "  ")), "The document has no readable text");
 }
 
-TEST_F(Text, OfDocumentsHasLimits) {
+TEST_F(Text, IsLimitedInLengthAndType) {
     EXPECT_EQ(base::count_characters(extract_document_text([&] {
                   base::write_file(folder.path / "long.txt", std::string(3'000'000, 'x'));
                   return folder.path / "long.txt";

@@ -12,7 +12,8 @@ using namespace automation;
 namespace {
 
 constexpr std::int64_t hour = 3600;
-constexpr std::int64_t between_looks = hour / 4;  // step of a simulated year, whose times are multiples of it
+// Step of a simulated year, whose times are multiples of it.
+constexpr std::int64_t simulation_step = hour / 4;
 constexpr std::int64_t day = 24 * hour;
 constexpr std::int64_t new_year = 1767222000;  // 1 January 2026, 00:00 in Prague
 constexpr const char* home = "Europe/Prague";
@@ -42,10 +43,10 @@ struct Year {
 const char* at_home(std::int64_t) {
     return home;
 }
-std::int64_t right(std::int64_t time) {
+std::int64_t correct_clock(std::int64_t time) {
     return time;
 }
-bool always(std::int64_t) {
+bool always_awake(std::int64_t) {
     return true;
 }
 std::int64_t day_of(std::int64_t time) {
@@ -53,21 +54,21 @@ std::int64_t day_of(std::int64_t time) {
 }
 
 const Year years[] = {
-    {"at home", at_home, right, always},
+    {"at home", at_home, correct_clock, always_awake},
     {"with a journey every nine days",
      [](std::int64_t time) {
-         constexpr const char* places[] = {home, "America/New_York", home, "Asia/Tokyo"};
-         return places[day_of(time) / 9 % 4];
+         constexpr const char* zones[] = {home, "America/New_York", home, "Asia/Tokyo"};
+         return zones[day_of(time) / 9 % 4];
      },
-     right, always},
+     correct_clock, always_awake},
     {"with clocks that are set back", at_home,
      [](std::int64_t time) {
          constexpr std::int64_t hours[] = {0, 0, 0, 1, 0, 0, 26};
          const bool is_night = (time - new_year) % day / hour == 3;
          return time - (is_night ? hours[day_of(time) % 7] * hour : 0);
      },
-     always},
-    {"asleep from ten to nine", at_home, right,
+     always_awake},
+    {"asleep from ten to nine", at_home, correct_clock,
      [](std::int64_t time) {
          const std::int64_t now = (time - new_year) % day / hour;
          return now >= 9 && now < 22;
@@ -82,27 +83,27 @@ Json schedule(const std::vector<std::string>& times) {
 
 struct Starts {
     int count = 0;
-    int twice = 0;
+    int repeated = 0;
 };
 Starts starts_in(const Year& year, Json record) {
     std::map<std::string, int> starts;
-    for (std::int64_t time = new_year; time < new_year + 365 * day; time += between_looks) {
+    for (std::int64_t time = new_year; time < new_year + 365 * day; time += simulation_step) {
         if (!year.is_awake(time)) continue;
         Zone::set(year.zone(time));
         const Moment moment = moment_at(year.clock(time));
         if (!is_due(record, moment, {})) continue;
         ++starts[*current_slot(record, moment)];
-        count_start(record, moment);
+        record_start(record, moment);
     }
     Starts result;
     for (const auto& [slot, count] : starts) {
         result.count += count;
-        result.twice += count - 1;
+        result.repeated += count - 1;
     }
     return result;
 }
 
-TEST(AYear, StartsEachThingOnceAtItsTime) {
+TEST(SimulatedYear, StartsEachScheduleOnceAtItsTime) {
     const Zone zone;
     const std::pair<std::vector<std::string>, int> schedules[] = {
         {{"07:00"}, 365},
@@ -114,7 +115,7 @@ TEST(AYear, StartsEachThingOnceAtItsTime) {
     for (const Year& year : years) {
         for (const auto& [times, expected] : schedules) {
             const Starts starts = starts_in(year, schedule(times));
-            EXPECT_EQ(starts.twice, 0) << year.name << ", " << times[0];
+            EXPECT_EQ(starts.repeated, 0) << year.name << ", " << times[0];
             const bool is_quiet_year = &year == years;
             if (is_quiet_year || times.size() == 1) {
                 EXPECT_EQ(starts.count, expected) << year.name << ", " << times[0];
@@ -123,7 +124,7 @@ TEST(AYear, StartsEachThingOnceAtItsTime) {
     }
 }
 
-TEST(AYear, HasWorkflowsAndWatchesInTheirTime) {
+TEST(SimulatedYear, StartsWorkflowsAndWatchesOnTime) {
     const Zone zone;
     Json workflow{{"schedule", {{"enabled", true}, {"time", "02:30"}, {"days", {1, 3}}}}};
     Json watch{{"enabled", true},  {"watch", true},      {"time", "08:00"},
@@ -131,32 +132,33 @@ TEST(AYear, HasWorkflowsAndWatchesInTheirTime) {
     Json once_a_day = watch;
     once_a_day.update({{"until", "09:00"}, {"everyMinutes", 1440}});
     int starts = 0;
-    int looks = 0;
-    int daily_looks = 0;
-    for (std::int64_t time = new_year; time < new_year + 365 * day; time += between_looks) {
+    int checks = 0;
+    int daily_checks = 0;
+    for (std::int64_t time = new_year; time < new_year + 365 * day; time += simulation_step) {
         const Moment moment = moment_at(time);
         if (is_workflow_due(workflow, moment)) {
             ++starts;
             workflow["lastDate"] = moment.date;
         }
         if (is_due(watch, moment, {})) {
-            ++looks;
-            count_start(watch, moment);
+            ++checks;
+            record_start(watch, moment);
         }
         if (is_due(once_a_day, moment, {})) {
-            ++daily_looks;
-            count_start(once_a_day, moment);
+            ++daily_checks;
+            record_start(once_a_day, moment);
         }
     }
     EXPECT_EQ(starts, 104);
-    EXPECT_EQ(looks, 365 * 20);
-    EXPECT_GE(daily_looks, 364);  // on the day with 23 hours, less than 24 hours have passed
+    EXPECT_EQ(checks, 365 * 20);
+    EXPECT_GE(daily_checks, 364);  // on the day with 23 hours, less than 24 hours have passed
 }
 
-class Dues : public testing::Test {
+class DueSchedules : public testing::Test {
   protected:
     static Moment at(const char* time, int weekday = 1, std::int64_t now = 1'000'000) {
-        return {.now = now, .date = "2026-03-09", .minute = *base::read_clock_time(time), .weekday = weekday};
+        return {
+            .now = now, .date = "2026-03-09", .minute = *base::parse_clock_time(time), .weekday = weekday};
     }
     static bool is_due_with(Json record, const Json& more, const Moment& moment,
                             const LastTasks& tasks = {}) {
@@ -169,7 +171,7 @@ class Dues : public testing::Test {
                      {"until", "18:00"},   {"everyMinutes", 30}, {"days", {1}}};
 };
 
-TEST_F(Dues, FollowTheRecord) {
+TEST_F(DueSchedules, DependOnTheirSettingsAndLastStart) {
     struct Case {
         const Json& record;
         Json more;
@@ -207,7 +209,7 @@ TEST_F(Dues, FollowTheRecord) {
             << one.more << " at " << one.moment.minute;
 }
 
-TEST_F(Dues, WaitForTheLastTaskAndRepeatOneThatWasCutOff) {
+TEST_F(DueSchedules, WaitForTheLastTaskAndRetryAnInterruptedOne) {
     const Json ran{{"lastTaskId", "t"}, {"lastDate", "2026-03-09"}, {"lastSlot", "2026-03-09 07:00"}};
     const LastTasks open{.open = {"t"}};
     const LastTasks interrupted{.interrupted = {"t"}};
@@ -223,14 +225,14 @@ TEST_F(Dues, WaitForTheLastTaskAndRepeatOneThatWasCutOff) {
     EXPECT_FALSE(is_due_with(twice, yesterday, at("12:00"), interrupted));
 }
 
-TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
+TEST_F(DueSchedules, StayDueAfterAnEarlyManualStart) {
     const Zone zone;
     const auto at_hour = [](std::int64_t hours) { return moment_at(new_year + hours * hour); };
     Json record = schedule({"18:00"});
-    count_start(record, at_hour(8));
+    record_start(record, at_hour(8));
     EXPECT_EQ(record["lastDate"], "2026-01-01");
     EXPECT_TRUE(is_due(record, at_hour(18), {}));
-    count_start(record, at_hour(18));
+    record_start(record, at_hour(18));
     EXPECT_FALSE(is_due(record, at_hour(20), {}));
     EXPECT_TRUE(is_due(record, at_hour(24 + 18), {}));
     record["time"] = "21:00";  // it has already run today
@@ -238,7 +240,7 @@ TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
 }
 
 // Restored schedules whose time has passed today count as started, since the copy can't tell.
-TEST_F(Dues, AreNotMadeASecondTimeAfterGoingBack) {
+TEST_F(DueSchedules, AreNotRepeatedAfterARestore) {
     const Zone zone;
     const base::TestClock clock{new_year + 12 * hour};
     TestWorkspace test;
@@ -255,7 +257,7 @@ TEST_F(Dues, AreNotMadeASecondTimeAfterGoingBack) {
                        {{"id", "workflow:1"},
                         {"schedule", {{"enabled", true}, {"days", days}, {"time", "07:00"}}},
                         {"lastDate", "2025-12-31"}});
-    store::settle_restored_settings(*db);
+    store::adapt_restored_settings(*db);
     const auto at = [&](std::int64_t hours) { return moment_at(new_year + hours * hour); };
     const auto load = [&](const char* id) { return *store::load_record(*db, store::Table::settings, id); };
     EXPECT_FALSE(is_due(load("schedule:morning"), at(12), {}));

@@ -19,7 +19,7 @@ class Journal : public WorkspaceWithAgent {
 
     void finish(const char* id, const char* at, Json more = Json::object()) {
         Json task{{"id", id}, {"status", "completed"}, {"agentId", "ada"}, {"prompt", "Count"}};
-        task["finishedAt"] = *base::read_date_time(at);
+        task["finishedAt"] = *base::parse_date_time(at);
         task.update(more);
         save_record(Table::tasks, task);
     }
@@ -30,10 +30,10 @@ class Journal : public WorkspaceWithAgent {
             titles += item["title"].get<std::string>() + ";";
         return titles;
     }
-    const base::TestClock clock{*base::read_date_time("2026-03-30T10:00:00Z")};
+    const base::TestClock clock{*base::parse_date_time("2026-03-30T10:00:00Z")};
 };
 
-TEST_F(Journal, TellsWhatWasFinishedOnADay) {
+TEST_F(Journal, ListsTheFinishedRunsOfADay) {
     save_record(Table::projects, {{"id", "shop"}, {"name", "Shop"}});
     const std::string chat = store::create_conversation(*test.lock(), "claude", "shop", "ada");
     finish("late", "2026-03-28T22:59:59Z", {{"prompt", "\n\n Yesterday \nmore"}});
@@ -53,15 +53,14 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
     EXPECT_EQ(day["agents"], Json::array({{{"name", "ada"}, {"runs", 2}}}));
     EXPECT_EQ(day["projects"], Json::array({{{"name", "Shop"}, {"runs", 1}}}));
     EXPECT_EQ(day["plans"], Json{"Spring"});
-    EXPECT_EQ(day["items"][1]["conversationId"], chat)
-        << "a colleague that helped has one that no list shows";
+    EXPECT_EQ(day["items"][1]["conversationId"], chat) << "the chat of a colleague that helped is hidden";
     EXPECT_EQ(titles_on("2026-03-29"), "Count;" + std::string(140, 'x') + "…;");
     EXPECT_EQ(titles_on("2026-03-28"), "How many?;Yesterday more;");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-02-30"); }), "Choose a day");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-3-1"); }), "Choose a day");
 }
 
-TEST_F(Journal, ListsItsDaysAndKeepsNotes) {
+TEST_F(Journal, ListsDaysAndSavesNotes) {
     finish("one", "2026-03-28T12:00:00Z");
     finish("two", "2026-03-28T13:00:00Z");
     save_journal_note(*test.lock(), "2026-03-01", "Moved house");

@@ -17,21 +17,21 @@ namespace {
 // Carries out requests that the agent Ada made with propose_schedule in one run.
 class Proposals : public WorkspaceWithAgent {
   protected:
-    Json carry_out(const std::vector<Json>& requests) {
+    Json run_with_requests(const std::vector<Json>& requests) {
         const std::string chat = store::create_conversation(*test.lock(), "claude", "", "ada");
         const auto folder = agent_tools::request_folder(test.profile.folder, "t");
         base::make_private_folder(folder);
         for (const Json& request : requests)
-            agent_tools::note_request(folder, {{"kind", "schedule"}, {"request", request}});
+            agent_tools::log_request(folder, {{"kind", "schedule"}, {"request", request}});
         Json task{
             {"id", "t"},         {"agentId", "ada"},     {"conversationId", chat}, {"accountId", "other"},
             {"prompt", "Watch"}, {"status", "completed"}};
         save_record(Table::tasks, task);
-        runs::Finished run{test.profile, queue, task};
-        agents::carry_out_requests(run);
+        runs::FinishedRun run{test.profile, queue, task};
+        agents::handle_requests(run);
         return record(Table::tasks, "t");
     }
-    std::string propose() { return carry_out({watch})["scheduleProposals"][0]; }
+    std::string propose() { return run_with_requests({watch})["scheduleProposals"][0]; }
     const Json watch{{"name", "Flats"},    {"task", "Is there a balcony?"},
                      {"kind", "watch"},    {"days", {1, 2}},
                      {"time", "08:00"},    {"until", "20:00"},
@@ -40,7 +40,7 @@ class Proposals : public WorkspaceWithAgent {
                      {"days", {1}},    {"time", "08:00"}, {"moreTimes", Json::array({"12:00"})}};
 };
 
-TEST_F(Proposals, BecomeASchedule) {
+TEST_F(Proposals, BecomeSchedulesWhenConfirmed) {
     const std::string id = propose();
     EXPECT_EQ(failure_of([&] {
                   confirm_proposal(*test.lock(), {{"id", id}});
@@ -60,11 +60,11 @@ TEST_F(Proposals, BecomeASchedule) {
     const std::string next = propose();
     const Json asks =
         confirm_proposal(*test.lock(), {{"id", next}, {"confirmed", true}, {"autoApprove", false}});
-    EXPECT_EQ(asks["autoApprove"], false) << "the person wants to be asked each time";
+    EXPECT_EQ(asks["autoApprove"], false) << "the user wants to approve each run";
 }
 
 TEST_F(Proposals, CanBeEditedOrDismissed) {
-    const Json task = carry_out({watch, daily, daily});
+    const Json task = run_with_requests({watch, daily, daily});
     ASSERT_EQ(task["scheduleProposals"].size(), 2u);  // limit for one run
     const Json schedule = edit_proposal(*test.lock(), {{"id", task["scheduleProposals"][1]}});
     EXPECT_EQ(schedule["moreTimes"], Json{"12:00"});
@@ -74,10 +74,10 @@ TEST_F(Proposals, CanBeEditedOrDismissed) {
     EXPECT_EQ(failure_of([&] { edit_proposal(*test.lock(), {{"id", "ada"}}); }), "Unknown suggestion");
 }
 
-TEST_F(Proposals, AreCheckedFirst) {
+TEST_F(Proposals, AreValidated) {
     Json private_page = watch;
     private_page["urls"] = {"https://127.0.0.1/"};
-    const Json task = carry_out({private_page});
+    const Json task = run_with_requests({private_page});
     EXPECT_FALSE(task.contains("scheduleProposals"));
     const Json messages = store::load_messages(*test.lock(), base::text(task, "conversationId"));
     ASSERT_EQ(messages["messages"].size(), 1u);

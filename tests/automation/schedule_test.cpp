@@ -48,15 +48,17 @@ class Schedules : public WorkspaceWithAgent {
 
     // Runs the scheduler once at this time on a Monday.
     Json tick(const char* time, const std::string& date = "2026-03-09") {
-        return runner.tick(
-            {.now = base::now_seconds(), .date = date, .minute = *base::read_clock_time(time), .weekday = 1});
+        return runner.tick({.now = base::now_seconds(),
+                            .date = date,
+                            .minute = *base::parse_clock_time(time),
+                            .weekday = 1});
     }
     // Notes the start at 07:00, before the data for the agent is gathered.
-    std::optional<Start> begin() {
+    std::optional<Start> begin_daily_start() {
         const Json schedule = stored();
         const auto runs = accounts::run_figures(*test.workspace);
-        return note_start(*test.lock(), runs, schedule,
-                          {.now = 5, .date = "2026-03-09", .minute = 420, .weekday = 1}, Occasion::due);
+        return begin_start(*test.lock(), runs, schedule,
+                           {.now = 5, .date = "2026-03-09", .minute = 420, .weekday = 1}, StartTrigger::due);
     }
     void end_last_task(const char* status, const std::string& output = "") {
         Json task = record(Table::tasks, stored()["lastTaskId"]);
@@ -67,7 +69,7 @@ class Schedules : public WorkspaceWithAgent {
     Runner runner{test.profile, queue};
 };
 
-TEST_F(Schedules, AreCheckedBeforeTheyAreSaved) {
+TEST_F(Schedules, AreValidatedBeforeSaving) {
     const std::pair<Json, const char*> cases[] = {
         {{{"name", "  "}}, "Give the schedule a name up to 120 characters"},
         {{{"name", std::string(121, 'x')}}, "Give the schedule a name up to 120 characters"},
@@ -95,13 +97,13 @@ TEST_F(Schedules, AreCheckedBeforeTheyAreSaved) {
          "The end time must be after the start time"},
         {{{"id", "workflow:1"}}, "Invalid schedule"},
     };
-    for (const auto& [more, refusal] : cases)
-        EXPECT_EQ(refusal_of(more), refusal) << more;
+    for (const auto& [more, error] : cases)
+        EXPECT_EQ(refusal_of(more), error) << more;
     EXPECT_EQ(failure_of([&] { save(Json::object(), false); }),
               "Confirm the schedule, including whether its runs start without asking");
 }
 
-TEST_F(Schedules, KeepWhatTheirRunsHaveLeft) {
+TEST_F(Schedules, KeepTheirRunStateWhenEdited) {
     save({{"lastDate", "2031-01-01"},
           {"watchUrls", {"example.org"}},
           {"newsFeeds", {"example.org/rss"}},
@@ -119,7 +121,7 @@ TEST_F(Schedules, KeepWhatTheirRunsHaveLeft) {
     EXPECT_EQ(changed["approvedScope"], nullptr);
 }
 
-TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
+TEST_F(Schedules, StartTheirAgentOnceAtTheScheduledTime) {
     save();
     EXPECT_EQ(tick("06:59"), Json::array());
     const Json fired = tick("07:00");
@@ -140,7 +142,7 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
 }
 
-TEST_F(Schedules, WaitForTheInternetWhereTheirAgentNeedsIt) {
+TEST_F(Schedules, WaitForTheInternetIfTheirAgentNeedsIt) {
     save_record(Table::accounts, {{"id", "here"}, {"method", "ollama"}, {"status", "connected"}});
     static bool is_online;
     Runner travelling{test.profile, queue, [] { return is_online; }};
@@ -157,7 +159,7 @@ TEST_F(Schedules, WaitForTheInternetWhereTheirAgentNeedsIt) {
     EXPECT_EQ(starts_at(601), 1);
 }
 
-TEST_F(Schedules, KnowWhereTheyReportedBeforeThePersonWentOnThere) {
+TEST_F(Schedules, UseANewReportChatIfTheUserHasWrittenInTheOldOne) {
     save();
     tick("07:00");
     end_last_task("completed");
@@ -169,27 +171,28 @@ TEST_F(Schedules, KnowWhereTheyReportedBeforeThePersonWentOnThere) {
     EXPECT_EQ(save()["earlierChats"], Json::array({first}));
 }
 
-TEST_F(Schedules, AreAtWorkUntilTheLastPartOfTheirReport) {
+TEST_F(Schedules, StayActiveUntilTheLastPartOfTheirReport) {
     save();
     tick("07:00");
     const auto next_part = [&] {
         end_last_task("completed", "Half of it.\n[[tavrel:continue]]");
         Json task = record(Table::tasks, stored()["lastTaskId"]);
-        runs::Finished finished{test.profile, queue, task};
-        go_on_with_report(finished);
-        EXPECT_EQ(stored()["lastTaskId"], finished.next);
-        return record(Table::tasks, finished.next);
+        runs::FinishedRun finished{test.profile, queue, task};
+        continue_report(finished);
+        EXPECT_EQ(stored()["lastTaskId"], finished.next_run);
+        return record(Table::tasks, finished.next_run);
     };
     const Json second = next_part();
     EXPECT_EQ(second["continued"], true);
-    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "scheduled") << "nobody is there to ask";
-    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "one report after the other";
+    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "scheduled")
+        << "the next part needs no new approval";
+    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the next report waits for the end of this one";
     change_agent({{"permission", "ask"}});
     base::make_private_folder(platform::home_folder() / "Documents");
     EXPECT_EQ(next_part()["status"], "waiting-approval");
 }
 
-TEST_F(Schedules, TellOnceThatNothingCanBeSaved) {
+TEST_F(Schedules, ReportAFullDiskOnce) {
     add_agent("ben");
     save();
     save({{"id", "schedule:2"}, {"agentId", "ben"}});
@@ -205,7 +208,7 @@ TEST_F(Schedules, TellOnceThatNothingCanBeSaved) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["status"], "running");
 }
 
-TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
+TEST_F(Schedules, NeedApprovalIfTheAgentsRightsHaveChanged) {
     save();
     change_agent({{"permission", "full"}});
     tick("07:00");
@@ -216,13 +219,13 @@ TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
               std::vector<std::string>{"Jobs is waiting for your approval: Look for jobs"});
     EXPECT_TRUE(base::text(stored(), "lastError").empty());
     EXPECT_NE(task["logs"][0].get<std::string>().find("permissions or project changed"), std::string::npos);
-    EXPECT_EQ(task["waitsBecause"], task["logs"][0]) << "the person reads why";
-    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the last one still waits";
+    EXPECT_EQ(task["waitsBecause"], task["logs"][0]) << "the reason is shown to the user";
+    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the last task still waits for approval";
     EXPECT_EQ(failure_of([&] { runner.start_now("schedule:1"); }),
               "The schedule changed or is already starting; try again");
 }
 
-TEST_F(Schedules, CountAStartThatFails) {
+TEST_F(Schedules, DoNotRepeatAFailedStartAtOnce) {
     save({{"moreTimes", {"12:00"}}});
     remove(Table::agents, "ada");
     const Json failed{{"id", "schedule:1"}, {"error", "The schedule's agent no longer exists"}};
@@ -232,7 +235,7 @@ TEST_F(Schedules, CountAStartThatFails) {
     EXPECT_EQ(test.desktop.notifications(),
               std::vector<std::string>{"Plan “Jobs” did not start: The schedule's agent no longer exists"});
     EXPECT_EQ(tick("12:00"), Json::array({failed}));
-    EXPECT_EQ(test.desktop.notifications().size(), 1) << "once a day is enough";
+    EXPECT_EQ(test.desktop.notifications().size(), 1) << "the failure is reported once a day";
     Json paused = stored();
     paused["enabled"] = false;
     save_schedule(*test.lock(), paused, true);
@@ -244,7 +247,7 @@ TEST_F(Schedules, CountAStartThatFails) {
               "Choose an account for this schedule or set the agent's preferred account");
 }
 
-TEST_F(Schedules, SwitchThemselvesOffAtTheirEnd) {
+TEST_F(Schedules, AreDisabledAtTheirEnd) {
     save({{"endAt", 1'773'040'001}});
     EXPECT_EQ(runner.tick({.now = 1'773'040'001, .date = "2026-03-09", .minute = 600, .weekday = 1}),
               Json::array());
@@ -253,11 +256,11 @@ TEST_F(Schedules, SwitchThemselvesOffAtTheirEnd) {
     EXPECT_EQ(test.desktop.notifications().size(), 1);
 }
 
-TEST_F(Schedules, TakeUpWhatTheEndOfTheAppCutOff) {
+TEST_F(Schedules, RetryAnInterruptedTaskOnce) {
     save();
-    ASSERT_TRUE(begin());
-    EXPECT_EQ(tick("07:01"), Json::array()) << "it is under way";
-    take_back_starts(*test.lock());
+    ASSERT_TRUE(begin_daily_start());
+    EXPECT_EQ(tick("07:01"), Json::array()) << "the start is still in progress";
+    revert_interrupted_starts(*test.lock());
     EXPECT_EQ(stored()["lastDate"], nullptr);
     EXPECT_EQ(tick("07:02").size(), 1);
 
@@ -267,22 +270,22 @@ TEST_F(Schedules, TakeUpWhatTheEndOfTheAppCutOff) {
     EXPECT_NE(task["prompt"].get<std::string>().find("previous attempt of today's run was interrupted"),
               std::string::npos);
     end_last_task("interrupted");
-    EXPECT_EQ(tick("07:04"), Json::array()) << "one more time, not two";
+    EXPECT_EQ(tick("07:04"), Json::array()) << "only one retry";
 }
 
-TEST_F(Schedules, StillMakeASecondTryThatTheEndOfTheAppCutOff) {
+TEST_F(Schedules, RepeatARetryThatTheAppsEndInterrupted) {
     save();
     tick("07:00");
     end_last_task("interrupted");
-    ASSERT_TRUE(begin());
-    EXPECT_EQ(tick("07:01"), Json::array()) << "it is under way";
-    take_back_starts(*test.lock());
+    ASSERT_TRUE(begin_daily_start());
+    EXPECT_EQ(tick("07:01"), Json::array()) << "the start is still in progress";
+    revert_interrupted_starts(*test.lock());
     EXPECT_EQ(tick("07:02").size(), 1);
     end_last_task("interrupted");
     EXPECT_EQ(tick("07:03"), Json::array());
 }
 
-TEST_F(Schedules, TellOnceThatASecondTryDidNotStart) {
+TEST_F(Schedules, ReportAFailedRetryOnce) {
     save();
     tick("07:00");
     end_last_task("interrupted");
@@ -291,89 +294,89 @@ TEST_F(Schedules, TellOnceThatASecondTryDidNotStart) {
     EXPECT_EQ(tick("07:02"), Json::array());
 }
 
-TEST_F(Schedules, MakeNoTaskWhenChangedWhileTheyGather) {
+TEST_F(Schedules, CreateNoTaskIfEditedDuringTheStart) {
     save();
-    const std::optional<Start> start = begin();
+    const std::optional<Start> start = begin_daily_start();
     EXPECT_EQ(save({{"prompt", "Look for flats"}})["lastResult"], "changed");
-    EXPECT_EQ(carry_out_start(test.profile, *start, {}), nullptr);
+    EXPECT_EQ(complete_start(test.profile, *start, {}), nullptr);
     EXPECT_EQ(tick("07:01"), Json::array());
     EXPECT_EQ(runner.start_now("schedule:1")["prompt"], "Look for flats");
 }
 
-TEST_F(Schedules, ReportInANewChatWhenTheOldOneIsDeletedWhileTheyGather) {
+TEST_F(Schedules, UseANewReportChatIfTheOldOneIsDeletedDuringTheStart) {
     save();
-    const std::optional<Start> start = begin();
+    const std::optional<Start> start = begin_daily_start();
     store::delete_conversation(*test.lock(), base::text(start->schedule, "conversationId"));
-    const Json task = carry_out_start(test.profile, *start, {});
+    const Json task = complete_start(test.profile, *start, {});
     EXPECT_EQ(task["status"], "queued");
     EXPECT_EQ(stored()["conversationId"], task["conversationId"]);
 }
 
-TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
+TEST_F(Schedules, StartTheirAgentOnlyIfAWatchedPageHasChanged) {
     standins::Service service;
     standins::redirect("https://jobs.example", service.address());
-    const auto page_says = [&](const char* text) { service.on("/", {net::answer("text/html", text)}); };
-    page_says("<p>Cook");
+    const auto set_page = [&](const char* text) { service.on("/", {net::make_response("text/html", text)}); };
+    set_page("<p>Cook");
     save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}, {"watchUrls", {"jobs.example/"}}});
     EXPECT_EQ(runner.tick({.now = 0, .date = "2026-03-09", .minute = 420, .weekday = 1}).size(), 1);
     end_last_task("completed");
-    const auto look_after = [&](int minutes) {
+    const auto check_after = [&](int minutes) {
         return runner.tick(
             {.now = minutes * 60, .date = "2026-03-09", .minute = 420 + minutes, .weekday = 1});
     };
-    EXPECT_EQ(look_after(14), Json::array());
+    EXPECT_EQ(check_after(14), Json::array());
     EXPECT_EQ(service.requests().size(), 1);
-    EXPECT_EQ(look_after(15), Json::array());
+    EXPECT_EQ(check_after(15), Json::array());
     EXPECT_EQ(service.requests().size(), 2);
     EXPECT_EQ(stored()["lastResult"], "unchanged");
     EXPECT_EQ(stored()["dispatchId"], nullptr);
-    page_says("<p>Pilot");
-    EXPECT_EQ(look_after(30).size(), 1);
+    set_page("<p>Pilot");
+    EXPECT_EQ(check_after(30).size(), 1);
     const Json task = record(Table::tasks, stored()["lastTaskId"]);
     EXPECT_EQ(task["pageChanges"],
               "\nhttps://jobs.example/ changed since the last check:\n+ Pilot\n- Cook\n");
     EXPECT_TRUE(base::text(task, "prompt").ends_with("reply with exactly: NIC NOVÉHO"));
     end_last_task("failed");
-    EXPECT_EQ(look_after(45).size(), 1) << "nobody was told of it yet";
+    EXPECT_EQ(check_after(45).size(), 1) << "the change was not reported yet";
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["pageChanges"], task["pageChanges"]);
     end_last_task("rejected");
-    EXPECT_EQ(look_after(60), Json::array()) << "who has refused it isn't asked again";
-    page_says("<p>Baker");
-    EXPECT_EQ(look_after(75).size(), 1);
+    EXPECT_EQ(check_after(60), Json::array()) << "a rejected task is not started again";
+    set_page("<p>Baker");
+    EXPECT_EQ(check_after(75).size(), 1);
     end_last_task("failed");
     Json again = record(Table::tasks, stored()["lastTaskId"]);
     again.update({{"id", "again"}, {"status", "completed"}, {"output", "They look for a baker"}});
     save_record(Table::tasks, again);
-    runs::take_after_run_steps({test.profile, queue, again});
-    EXPECT_EQ(look_after(90), Json::array()) << "the person has tried it once more, and knows";
+    runs::execute_after_run_steps({test.profile, queue, again});
+    EXPECT_EQ(check_after(90), Json::array()) << "the user's retry has reported the change";
     EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
               std::string::npos);
 }
 
-TEST_F(Schedules, TellOnceADayThatTheirRunsFail) {
+TEST_F(Schedules, ReportFailedRunsOnceADay) {
     save({{"moreTimes", {"12:00", "18:00"}}});
-    const auto told_after = [&](const char* time, const char* status,
-                                const std::string& date = "2026-03-09") {
+    const auto count_notifications_after = [&](const char* time, const char* status,
+                                               const std::string& date = "2026-03-09") {
         tick(time, date);
         end_last_task(status, "Two new jobs");
         Json task = record(Table::tasks, stored()["lastTaskId"]);
         task["failureKind"] = "limit";
-        runs::take_after_run_steps({test.profile, queue, task});
+        runs::execute_after_run_steps({test.profile, queue, task});
         return test.desktop.notifications().size();
     };
-    EXPECT_EQ(told_after("07:00", "failed"), 1);
-    EXPECT_EQ(told_after("12:00", "failed"), 1);
-    EXPECT_EQ(told_after("18:00", "completed"), 2);
-    EXPECT_EQ(told_after("07:00", "failed", "2026-03-10"), 3);
+    EXPECT_EQ(count_notifications_after("07:00", "failed"), 1);
+    EXPECT_EQ(count_notifications_after("12:00", "failed"), 1);
+    EXPECT_EQ(count_notifications_after("18:00", "completed"), 2);
+    EXPECT_EQ(count_notifications_after("07:00", "failed", "2026-03-10"), 3);
 }
 
-TEST_F(Schedules, BringTheNewsToTheirAgent) {
+TEST_F(Schedules, GiveTheirAgentTheNews) {
     standins::Service service;
     standins::redirect("https://daily.example", service.address());
-    service.on("/rss",
-               {net::answer("text/xml",
-                            "<rss><title>Daily</title><item><title>Rain</title><link>https://daily.example/1"
-                            "</link><pubDate>Mon, 09 Mar 2026 06:00:00 GMT</pubDate></item></rss>")});
+    service.on("/rss", {net::make_response(
+                           "text/xml",
+                           "<rss><title>Daily</title><item><title>Rain</title><link>https://daily.example/1"
+                           "</link><pubDate>Mon, 09 Mar 2026 06:00:00 GMT</pubDate></item></rss>")});
     save({{"news", true},
           {"briefing", true},
           {"newsFeeds", {"https://daily.example/rss", "https://daily.example/none"}}});
@@ -387,20 +390,20 @@ TEST_F(Schedules, BringTheNewsToTheirAgent) {
               std::string::npos);
 }
 
-TEST_F(Schedules, TellNobodyWhatColleaguesToldEachOther) {
-    const Json told{{"id", "told"},
-                    {"agentId", "ada"},
-                    {"status", "completed"},
-                    {"createdAt", base::now_seconds()},
-                    {"prompt", "Agent Bob answered:\n\nThe door opens with 4711"},
-                    {"answeredBy", {{"runId", "read"}}}};
-    store::save_record(*test.lock(), Table::tasks, told);
-    const std::string activity = tell_activity(test.profile, 1, {{"id", "ada"}});
+TEST_F(Schedules, OmitMessagesBetweenAgentsFromTheActivity) {
+    const Json report{{"id", "told"},
+                      {"agentId", "ada"},
+                      {"status", "completed"},
+                      {"createdAt", base::now_seconds()},
+                      {"prompt", "Agent Bob answered:\n\nThe door opens with 4711"},
+                      {"answeredBy", {{"runId", "read"}}}};
+    store::save_record(*test.lock(), Table::tasks, report);
+    const std::string activity = describe_activity(test.profile, 1, {{"id", "ada"}});
     EXPECT_NE(activity.find("Agent Bob answered:"), std::string::npos) << activity;
     EXPECT_EQ(activity.find("4711"), std::string::npos);
 }
 
-TEST_F(Schedules, TellWhatATeamWasAskedFor) {
+TEST_F(Schedules, ListTheObjectiveOfATeamInTheActivity) {
     store::save_record(*test.lock(), Table::tasks,
                        {{"id", "part"},
                         {"agentId", "ada"},
@@ -409,11 +412,11 @@ TEST_F(Schedules, TellWhatATeamWasAskedFor) {
                         {"prompt", "You are the lead of a small team"},
                         {"chatPrompt", "Plan the beds"},
                         {"teamStage", "planning"}});
-    EXPECT_THAT(tell_activity(test.profile, 1, {{"id", "ada"}}),
+    EXPECT_THAT(describe_activity(test.profile, 1, {{"id", "ada"}}),
                 testing::EndsWith("[completed]: Plan the beds"));
 }
 
-TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
+TEST_F(Schedules, MakeSuggestionsWithoutToolsOrApproval) {
     save({{"suggest", true}, {"prompt", std::string(8000, 'x')}, {"includeIdeas", true}});
     change_agent({{"permission", "full"}});
     planning::save_todo(*test.lock(), {{"title", "Answer Petr"}}, "ada");
@@ -427,7 +430,7 @@ TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
     EXPECT_LE(base::text(task, "prompt").size(), 16'000);
 }
 
-TEST_F(Schedules, TellOfIdeasThatOthersShare) {
+TEST_F(Schedules, IncludeSharedIdeas) {
     standins::Service service;
     standins::redirect("https://mail.example", service.address());
     const auto idea = [](const char* id, const char* title, bool done) {
@@ -447,19 +450,19 @@ TEST_F(Schedules, TellOfIdeasThatOthersShare) {
         {{"id", "zelmail-ideas"}, {"enabled", true}, {"url", "https://mail.example"}, {"token", "12345678"}});
     EXPECT_EQ(prompt(), "Look for jobs\n\nOpen ideas from Zelmail/ZelFlow:\n- Map Tavrel says: publish it");
     end_last_task("completed", "Done");
-    service.on("/api/shared-quick-tasks", {net::Answer{.status = 503}});
+    service.on("/api/shared-quick-tasks", {net::ServerResponse{.status = 503}});
     EXPECT_EQ(prompt(),
               "Look for jobs\n\nOpen ideas could not be loaded: ZelMail shared ideas returned HTTP 503");
 }
 
-TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
+TEST_F(Schedules, AnnounceTheirReportInTheAgentsChat) {
     const std::string chat = store::create_conversation(*test.lock(), "claude", "", "ada");
     save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}});
     const auto end = [&](const char* answer, const char* last_words = "") {
         end_last_task("completed", answer);
         Json task = record(Table::tasks, stored()["lastTaskId"]);
         task["finalOutput"] = last_words;
-        runs::take_after_run_steps({test.profile, queue, task});
+        runs::execute_after_run_steps({test.profile, queue, task});
         return store::count_messages(*test.lock(), chat);
     };
     tick("07:00");
@@ -468,7 +471,7 @@ TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     runner.start_now("schedule:1");
     EXPECT_EQ(end("I look at the page.\n\nNIC NOVÉHO", "NIC NOVÉHO"), 0);
     runner.start_now("schedule:1");
-    EXPECT_EQ(end("Two new jobs\n[[tavrel:continue]]"), 0) << "the rest is still to come";
+    EXPECT_EQ(end("Two new jobs\n[[tavrel:continue]]"), 0) << "the report is not complete yet";
     EXPECT_EQ(end("Three new jobs"), 1);
     EXPECT_EQ(stored()["lastResult"], "reported");
 
@@ -476,8 +479,8 @@ TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     Json again = record(Table::tasks, stored()["lastTaskId"]);
     again.update({{"id", "again"}, {"status", "completed"}, {"output", "Four new jobs"}});
     save_record(Table::tasks, again);
-    runs::take_after_run_steps({test.profile, queue, again});
-    EXPECT_EQ(stored()["lastTaskId"], "again") << "the person has tried it once more";
+    runs::execute_after_run_steps({test.profile, queue, again});
+    EXPECT_EQ(stored()["lastTaskId"], "again") << "the user has retried the task";
 }
 
 }  // namespace

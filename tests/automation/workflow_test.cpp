@@ -54,14 +54,14 @@ class Workflows : public WorkspaceWithAgent {
         Json task = active_task(workflow);
         task.update({{"status", status}, {"output", output}});
         save_record(Table::tasks, task);
-        runs::take_after_run_steps({test.profile, queue, task});
+        runs::execute_after_run_steps({test.profile, queue, task});
     }
     Json approve(const Json& workflow, const char* note = "") {
         return approve_workflow_step(test.profile, queue, run_of(workflow)["id"].get<std::string>(), note);
     }
 };
 
-TEST_F(Workflows, AreCheckedBeforeTheyAreSaved) {
+TEST_F(Workflows, AreValidatedBeforeSaving) {
     const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
     const std::pair<Json, const char*> cases[] = {
         {{{"name", " "}}, "Give the workflow a name (at most 80 characters)"},
@@ -78,8 +78,8 @@ TEST_F(Workflows, AreCheckedBeforeTheyAreSaved) {
         {{{"schedule", daily}}, "Confirm that the workflow starts by itself at its time"},
         {{{"id", "workflow"}}, "Invalid workflow"},
     };
-    for (const auto& [more, refusal] : cases)
-        EXPECT_EQ(failure_of([&] { save(more); }), refusal) << more;
+    for (const auto& [more, error] : cases)
+        EXPECT_EQ(failure_of([&] { save(more); }), error) << more;
 
     const Json saved = save({{"schedule", {{"time", "25:00"}, {"days", {5, 1, 5, 9}}}},
                              {"input", {{"label", std::string(130, 'x')}}},
@@ -90,7 +90,7 @@ TEST_F(Workflows, AreCheckedBeforeTheyAreSaved) {
     EXPECT_FALSE(saved.contains("more"));
 }
 
-TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
+TEST_F(Workflows, PassResultsFromStepToStep) {
     change_agent({{"accountId", ""}});  // works with any connected account
     const Json workflow = save({{"input", {{"label", "To whom?"}}}});
     EXPECT_EQ(failure_of([&] { start(workflow); }), "Fill in what the workflow needs: To whom?");
@@ -127,18 +127,18 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
 
 // The request of a step contains the previous result, and a refused step is tried again with it. So it has to
 // be private from the beginning.
-TEST_F(Workflows, KeepWhatAStepReadInLettersPrivateFromTheBeginningOfTheNext) {
+TEST_F(Workflows, MarkAStepAsPrivateIfThePreviousResultIs) {
     const Json workflow = save();
     start(workflow);
-    Json letters = active_task(workflow);
-    EXPECT_EQ(base::member(letters, "private"), nullptr);
-    letters["private"] = true;
-    save_record(Table::tasks, letters);
+    Json task = active_task(workflow);
+    EXPECT_EQ(base::member(task, "private"), nullptr);
+    task["private"] = true;
+    save_record(Table::tasks, task);
     end_step(workflow, "completed", "Ann is ill");
     EXPECT_EQ(active_task(workflow)["private"], true);
 }
 
-TEST_F(Workflows, CanBeStartedAgainWhereAFileWasMissing) {
+TEST_F(Workflows, CanBeRestartedAfterAMissingFile) {
     const Json workflow = save({{"input", {{"label", "Which letter?"}}}});
     const std::string file = test.folder.path / "letter.txt";
     EXPECT_EQ(failure_of([&] { start(workflow, {{"files", {file}}}); }), "An attached file no longer exists");
@@ -148,7 +148,7 @@ TEST_F(Workflows, CanBeStartedAgainWhereAFileWasMissing) {
     EXPECT_EQ(active_task(workflow)["attachments"].size(), 1);
 }
 
-TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
+TEST_F(Workflows, WaitForAllPartsOfAResult) {
     const Json workflow = save();
     start(workflow);
     const Json first = active_task(workflow);
@@ -158,7 +158,8 @@ TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
     EXPECT_NE(second["id"], first["id"]);
     EXPECT_EQ(second["conversationId"], first["conversationId"]);
     EXPECT_EQ(second["chatPrompt"], "Write");
-    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "workflow") << "nobody is asked again";
+    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "workflow")
+        << "the next part needs no new approval";
     EXPECT_EQ(store::find_ids(*test.lock(), Table::tasks, {}).size(), 2);
     end_step(workflow, "completed", "The second one.");
     EXPECT_EQ(run_of(workflow)["step"], 1);
@@ -167,7 +168,7 @@ TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
         std::string::npos);
 }
 
-TEST_F(Workflows, SayWhichResultTheNoteIsAbout) {
+TEST_F(Workflows, TellTheAgentWhichResultANoteIsAbout) {
     const Json workflow = save(
         {{"steps",
           {agent_step("ada", "Write"), approval, agent_step("ben", "Mend"), agent_step("cyd", "Send")}}});
@@ -182,7 +183,7 @@ TEST_F(Workflows, SayWhichResultTheNoteIsAbout) {
     EXPECT_TRUE(ends_with("\n\nOf an earlier result the user said: Be brief"));
 }
 
-TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
+TEST_F(Workflows, KeepWaitingForApprovalAfterARestart) {
     const Json waits = save();
     start(waits);
     end_step(waits, "completed", "Dear Ann");
@@ -190,15 +191,16 @@ TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     const Json cut_off = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     start(cut_off);
     end_step(cut_off, "interrupted");  // as after a regular end of the app
-    EXPECT_EQ(test.desktop.notifications().size(), 1) << "of the one that waits";
+    EXPECT_EQ(test.desktop.notifications().size(), 1)
+        << "only the workflow that waits for the user sends one";
     const Json asks = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     start(asks);
     Json asked = active_task(asks);
     asked["status"] = "waiting-approval";
     save_record(Table::tasks, asked);
-    test.open_again();
-    bring_back_waiting_workflows(*test.lock());
-    EXPECT_EQ(run_of(asks)["status"], "running") << "the person can still let its step begin";
+    test.reopen();
+    restore_waiting_workflows(*test.lock());
+    EXPECT_EQ(run_of(asks)["status"], "running") << "the user can still approve its step";
     EXPECT_EQ(run_of(asks)["activeTaskId"], asked["id"]);
     EXPECT_EQ(run_of(cut_off)["status"], "interrupted");
     EXPECT_EQ(run_of(cut_off)["error"],
@@ -207,7 +209,7 @@ TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     EXPECT_EQ(run_of(waits)["status"], "waiting");
 }
 
-TEST_F(Workflows, EndWithAStepThatDoes) {
+TEST_F(Workflows, FailIfAStepDoesNotComplete) {
     const std::pair<const char*, const char*> ends[] = {{"rejected", "Step 1 did not finish (rejected)"},
                                                         {"cancelled", "Step 1 did not finish (cancelled)"}};
     Json workflow = save();
@@ -239,12 +241,12 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
     EXPECT_EQ(failure_of([&] { stop_workflow(test.profile, queue, run); }),
               "This workflow is no longer running");
     late["status"] = "completed";
-    runs::take_after_run_steps({test.profile, queue, late});
+    runs::execute_after_run_steps({test.profile, queue, late});
     EXPECT_EQ(run_of(workflow)["status"], "cancelled");
 }
 
 // On a computer without internet access, agents with automatic choice of account need a local one.
-TEST_F(Workflows, StartOfflineWhereTheirAgentsFindAnAccountOnThisComputer) {
+TEST_F(Workflows, StartOfflineIfALocalAccountIsAvailable) {
     change_agent({{"accountId", "auto"}});
     save({{"steps", {agent_step("ada", "Write")}},
           {"schedule", {{"enabled", true}, {"time", "08:00"}, {"days", {1}}}}},
@@ -263,7 +265,7 @@ TEST_F(Workflows, StartOfflineWhereTheirAgentsFindAnAccountOnThisComputer) {
     EXPECT_EQ(count_due(), 1);
 }
 
-TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
+TEST_F(Workflows, StartAutomaticallyWithinTheAcceptedRights) {
     const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
     const Json workflow = save({{"schedule", daily}}, true);
     const std::string id = workflow["id"];
@@ -280,25 +282,26 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     EXPECT_EQ(find_due_workflows(*test.lock(), offline, false).size(), 0);
     EXPECT_EQ(start_at("2026-03-09"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "queued");
-    EXPECT_EQ(report_chats(*test.workspace).size(), 1) << "it fills no list of chats";
-    EXPECT_EQ(start_at("2026-03-16"), 0) << "it is still running";
+    EXPECT_EQ(report_chats(*test.workspace).size(), 1)
+        << "an automatic start uses a report chat, which chat lists omit";
+    EXPECT_EQ(start_at("2026-03-16"), 0) << "the workflow is still running";
     end_step(workflow, "failed");
     EXPECT_EQ(start_at("2026-03-09"), 0);
     change_agent({{"permission", "full"}});
     EXPECT_EQ(start_at("2026-03-16"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "waiting-approval");
-    tell_if_it_waits(test.profile, run);
+    notify_if_waiting(test.profile, run);
     EXPECT_THAT(test.desktop.notifications(), testing::Contains(testing::HasSubstr("is waiting for you")));
     end_step(workflow, "failed");
     remove(Table::agents, "cyd");
     EXPECT_EQ(failure_of([&] { start_at("2026-03-23"); }), "Step 4: choose an agent");
-    EXPECT_EQ(start_at("2026-03-23"), 0) << "a start that fails counts as well";
+    EXPECT_EQ(start_at("2026-03-23"), 0) << "a failed start is not repeated";
     add_agent("cyd");
     start(save());
-    EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
+    EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "a manual start uses an ordinary chat";
 }
 
-TEST_F(Workflows, SayWhyTheyDidNotStartByThemselves) {
+TEST_F(Workflows, RecordWhyAnAutomaticStartFailed) {
     const std::string id =
         save({{"schedule", {{"enabled", true}, {"time", "08:00"}, {"days", {1}}}}}, true)["id"];
     remove(Table::accounts, "claude");
@@ -312,7 +315,7 @@ TEST_F(Workflows, SayWhyTheyDidNotStartByThemselves) {
     EXPECT_FALSE(record(Table::settings, id).contains("lastError"));
 }
 
-TEST_F(Workflows, KeepWhatWasAcceptedWithAStartThatIsUnderWay) {
+TEST_F(Workflows, KeepAcceptedRightsForAnActiveRun) {
     change_agent({{"permission", "full"}});
     const Json two{agent_step("ben", "Write"), agent_step("ada", "Send")};
     const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
@@ -330,17 +333,17 @@ TEST_F(Workflows, KeepWhatWasAcceptedWithAStartThatIsUnderWay) {
     EXPECT_NE(next_step_after({{"steps", Json::array({agent_step("ben", "Write")})}}), "waiting-approval");
 }
 
-TEST_F(Workflows, HaveHadTodaysStartAfterGoingBackAlsoWhenEdited) {
+TEST_F(Workflows, DoNotRepeatTodaysStartAfterARestore) {
     const base::TestClock clock{1'773'050'000};
     const Json daily{{"enabled", true}, {"time", "00:00"}, {"days", {1, 2, 3, 4, 5, 6, 7}}};
     const Json workflow = save({{"schedule", daily}}, true);
     EXPECT_TRUE(is_workflow_due(workflow, moment_at(base::now_seconds())));
-    store::settle_restored_settings(*test.lock());
+    store::adapt_restored_settings(*test.lock());
     const Json edited = save({{"id", workflow["id"]}, {"schedule", daily}}, true);
     EXPECT_FALSE(is_workflow_due(edited, moment_at(base::now_seconds())));
 }
 
-TEST_F(Workflows, KeepTheirLastRuns) {
+TEST_F(Workflows, KeepTheirLastTwentyRuns) {
     const Json workflow = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     for (int i = 0; i < 25; ++i) {
         start(workflow);
@@ -356,20 +359,20 @@ TEST_F(Workflows, KeepTheirLastRuns) {
     EXPECT_EQ(failure_of([&] { start(workflow); }), "Workflow not found");
 }
 
-TEST_F(Workflows, TravelAsAFileThatNamesTheirAgents) {
+TEST_F(Workflows, CanBeExportedAndImported) {
     const Json workflow = save();
     const auto db = test.lock();
-    Json document = write_workflow_file(*db, workflow);
+    Json document = export_workflow(*db, workflow);
     EXPECT_EQ(document["steps"][0]["agentName"], "ada");
     document["steps"][0]["agentName"] = " ADA ";
     document["steps"][1]["agentName"] = "Somebody";
-    const Json read = read_workflow_file(*db, document);
+    const Json read = import_workflow(*db, document);
     EXPECT_EQ(read["id"], "");
     EXPECT_EQ(read["steps"][0]["agentId"], "ada");
     EXPECT_EQ(read["steps"][1]["agentId"], "");
     EXPECT_EQ(read["steps"][2], approval);
     document["tavrel"] = "Workflow";
-    EXPECT_EQ(failure_of([&] { read_workflow_file(*db, document); }), "This file is not a Tavrel workflow");
+    EXPECT_EQ(failure_of([&] { import_workflow(*db, document); }), "This file is not a Tavrel workflow");
 }
 
 }  // namespace

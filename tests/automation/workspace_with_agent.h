@@ -37,7 +37,7 @@ class WorkspaceWithAgent : public testing::Test {
     TestProfile test;
     runs::Queue queue{test.profile, [](const Json&, store::ActiveWork::Entry work) {
                           std::mutex mutex;
-                          std::unique_lock held{mutex};
-                          std::condition_variable_any{}.wait(held, work.stop(), [] { return false; });
+                          std::unique_lock lock{mutex};
+                          std::condition_variable_any{}.wait(lock, work.stop(), [] { return false; });
                       }};
 };

@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Background, GoesOnAfterAFailureAndEndsAtOnce) {
+TEST(Background, ContinuesAfterAFailureAndStopsImmediately) {
     std::atomic<int> rounds = 0;
     std::atomic<bool> was_stopped = false;
     {
@@ -26,12 +26,12 @@ TEST(Background, GoesOnAfterAFailureAndEndsAtOnce) {
     EXPECT_TRUE(was_stopped);
 }
 
-TEST(Background, WorksOnceMoreForWhatWasAskedMeanwhile) {
+TEST(Background, RunsAgainOnDemand) {
     std::atomic<int> rounds = 0;
     std::function<void()> ask;
     {
         base::Background background;
-        ask = background.when_asked([&](const std::stop_token&) { ++rounds; });
+        ask = background.on_demand([&](const std::stop_token&) { ++rounds; });
         wait_until([&] { return rounds == 1; }, "the first round");
         ask();
         wait_until([&] { return rounds == 2; }, "the second round");

@@ -36,7 +36,7 @@ TEST(Redact, HidesCredentialsAndHomes) {
     EXPECT_EQ(base::redacted_lines("key:\r\n\n  \nabc"), (std::vector<std::string>{"key:", "abc"}));
 }
 
-TEST(Redact, LeavesATextAsItIsButForCredentials) {
+TEST(Redact, ReplacesOnlyCredentialsInStoredTexts) {
     const auto kept = [](const char* text) { return base::without_credentials(text, "cs"); };
     EXPECT_EQ(kept("Log in:\n  password: hunter2\r\n\tghp_16C7e42F292c6912E7710c838347Ae178B4a, "
                    "sk-ant-api03-4f9a-Z81kQ2mB7xT0\n\nas /home/eva/notes says \n"),
@@ -66,7 +66,7 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
         EXPECT_EQ(kept(text), text);
 }
 
-TEST(Redact, KnowsTheKeysOfKnownServices) {
+TEST(Redact, RecognizesTheKeysOfKnownServices) {
     for (const std::string key :
          {"sk-4f9aZ81kQ2mB7xT0", "sk-ant-api03-4f9a_Z81k-Q2mB7", "github_pat_11AB_4f9aZ81kQ2mB7x",
           "xoxb-123456789012-4f9aZ81k", "hf_AbCdEfGhIjKlMnOpQrStUvWxYz",
@@ -75,7 +75,7 @@ TEST(Redact, KnowsTheKeysOfKnownServices) {
         EXPECT_EQ(base::without_credentials("with " + key + " it", "en"), "with [hidden] it") << key;
 }
 
-TEST(Redact, HidesWhatACutOffTextHoldsOfAPrivateKey) {
+TEST(Redact, HidesPartsOfATruncatedPrivateKey) {
     const std::string begin = "-----BEGIN OPENSSH PRIVATE KEY-----",
                       end = "-----END OPENSSH PRIVATE KEY-----";
     const std::string lines = "\nb3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAAABbm9uZQAAAAAAAAABAAAAMwAAAA\n";
@@ -91,7 +91,7 @@ TEST(Redact, HidesWhatACutOffTextHoldsOfAPrivateKey) {
         EXPECT_EQ(base::without_credentials(text, "en"), kept);
 }
 
-TEST(Redact, HidesAddressesThatAreKeys) {
+TEST(Redact, HidesUrlsThatGrantAccess) {
     const std::pair<const char*, bool> cases[] = {
         {"https://hooks.slack.com/services/T0123ABCD/B0123ABCD/abcdefgh", true},
         {"https://discord.com/api/webhooks/123/aB3dE5fG7hI9", true},

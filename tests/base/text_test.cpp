@@ -16,20 +16,20 @@ TEST(Text, CutsBetweenCharacters) {
 }
 
 TEST(Text, CollapsesWhiteSpaceOfEveryScript) {
-    EXPECT_EQ(collapse(" \t a\xC2\xA0\n b  "), "a b");
-    EXPECT_EQ(collapse("ab  cd ef", 5), "ab cd");
-    EXPECT_EQ(collapse("ab  cd ef", 3), "ab ");
+    EXPECT_EQ(collapse_spaces(" \t a\xC2\xA0\n b  "), "a b");
+    EXPECT_EQ(collapse_spaces("ab  cd ef", 5), "ab cd");
+    EXPECT_EQ(collapse_spaces("ab  cd ef", 3), "ab ");
     EXPECT_EQ(trim("\xE2\x80\x83 x \xC2\xA0"), "x");
     EXPECT_EQ(trim_start("\t x "), "x ");
     EXPECT_EQ(trim_end(" x \n"), " x");
 }
 
-TEST(Text, KnowsLettersAndCaseBeyondAscii) {
+TEST(Text, SupportsLettersAndCaseBeyondAscii) {
     EXPECT_TRUE(is_alphanumeric(U'ß'));
     EXPECT_TRUE(is_alphanumeric(U'٣'));
     EXPECT_FALSE(is_alphanumeric(U'_'));
     EXPECT_EQ(lower("ČÁPI İ"), "čápi i̇");
-    EXPECT_EQ(as_searched("Ku\u030An KŮŇ が Łódź GROẞ"), "kun kun が lodz gross");
+    EXPECT_EQ(normalize_for_search("Ku\u030An KŮŇ が Łódź GROẞ"), "kun kun が lodz gross");
 }
 
 TEST(Text, ReplacesInvalidBytes) {

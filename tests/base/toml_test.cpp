@@ -4,8 +4,8 @@
 
 namespace {
 
-TEST(Toml, IsReadAsJson) {
-    EXPECT_EQ(base::read_toml(R"(model = "g\u00e9\tx"
+TEST(Toml, IsParsedAsJson) {
+    EXPECT_EQ(base::parse_toml(R"(model = "g\u00e9\tx"
 path = 'C:\new'
 long = """
 one \
@@ -29,7 +29,7 @@ x = 1
                               "rule": [{"name": "first"}, {"name": "second", "more": {"x": 1}}]})"));
 }
 
-TEST(Toml, ThatIsNoneIsRefused) {
+TEST(Toml, IsRejectedIfInvalid) {
     const std::string deep = "a = " + std::string(100'000, '[');
     std::string deep_table = "[a";
     for (int level = 0; level < 100'000; ++level)
@@ -39,7 +39,7 @@ TEST(Toml, ThatIsNoneIsRefused) {
              "[\n", "[[a", "a =", "a = -0x_1", "a = \"x", "a = 1 b = 2", "a = 1\na = 2",
              "a = {b = 1}\na.c = 2", "a = \"\\", "a = \"\\u00", "a = 99999999999999999999", "a = \xff", deep,
              deep_table})
-        EXPECT_FALSE(base::read_toml(text)) << text.substr(0, 40);
+        EXPECT_FALSE(base::parse_toml(text)) << text.substr(0, 40);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
 <script>requestAnimationFrame(() => tell("here"))</script>)HTML";
 
 // Page whose resources all require a password.
-const std::string locked =
+const std::string protected_page =
     std::string{form} + R"HTML(<img src="/inner?picture"><script src="/inner?script"></script>
 <script>fetch("/inner?fetch").then(({ status }) => tell("fetched " + status));
 new Worker("/worker").postMessage("")</script>)HTML";
@@ -57,8 +57,8 @@ class Pane : public Test {
     }
     void open_tavrel() {
         const std::string path = (home.path / "bin").string() + ":/usr/bin:/bin";
-        tavrel = std::make_unique<Headless>(
-            Headless::Settings{.home = home.path, .environment = {{"PATH", path}}});
+        tavrel = std::make_unique<HeadlessApp>(
+            HeadlessApp::Settings{.home = home.path, .environment = {{"PATH", path}}});
     }
 
     Json pane(const char* action, Json payload = Json::object()) {
@@ -89,41 +89,41 @@ class Pane : public Test {
         wait_for("photo.jpg");
     }
 
-    net::Answer serve(const net::Incoming& request) {
-        if (const auto what = request.parameter("what")) note(*what);
+    net::ServerResponse serve(const net::ServerRequest& request) {
+        if (const auto what = request.parameter("what")) record_event(*what);
         if (request.path == "/file") {
-            net::Answer file = net::answer("application/pdf", "the file");
+            net::ServerResponse file = net::make_response("application/pdf", "the file");
             file.headers.emplace_back("Content-Disposition", "attachment; filename=report.pdf");
             return file;
         }
-        if (request.path == "/locked") return net::answer("text/html", locked);
-        if (request.path == "/worker") return net::answer("text/javascript", worker);
+        if (request.path == "/locked") return net::make_response("text/html", protected_page);
+        if (request.path == "/worker") return net::make_response("text/javascript", worker);
         if (request.path == "/endless")
-            return net::answer("text/html", "<script>while (true) alert('More')</script>");
+            return net::make_response("text/html", "<script>while (true) alert('More')</script>");
         if (request.path == "/program") return {.status = 302, .headers = {{"Location", "meeting://join"}}};
         if (request.path == "/inner") {
-            note("login " + std::string{request.header("Authorization")});
+            record_event("login " + std::string{request.header("Authorization")});
             if (request.header("Authorization").empty())
                 return {.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"Inner\""}}};
         }
-        if (request.path == "/") note("cookie " + std::string{request.header("Cookie")});
-        net::Answer page = net::answer("text/html", form);
+        if (request.path == "/") record_event("cookie " + std::string{request.header("Cookie")});
+        net::ServerResponse page = net::make_response("text/html", form);
         page.headers.emplace_back("Set-Cookie", "signed=in; max-age=90000");
         return page;
     }
-    void note(const std::string& what) {
-        const std::lock_guard held{mutex};
-        told.push_back(what);
+    void record_event(const std::string& what) {
+        const std::lock_guard lock{mutex};
+        events.push_back(what);
     }
     void wait_for(const std::string& what) {
         wait_until(
             [&] {
-                const std::lock_guard held{mutex};
-                return std::ranges::count(told, what) > 0;
+                const std::lock_guard lock{mutex};
+                return std::ranges::count(events, what) > 0;
             },
             what.c_str());
-        const std::lock_guard held{mutex};
-        std::erase(told, what);  // other events are kept for later calls
+        const std::lock_guard lock{mutex};
+        std::erase(events, what);  // other events are kept for later calls
     }
 
     // Returns the browser's processes whose command line contains `with`.
@@ -149,16 +149,16 @@ class Pane : public Test {
 
     const TestFolder home;
     std::mutex mutex;
-    std::vector<std::string> told;
+    std::vector<std::string> events;
     const net::Server server{{{"", "/*", [this](const auto& request) { return serve(request); }}}};
     const std::string site = fmt::format("http://127.0.0.1:{}", server.port());
-    std::unique_ptr<Headless> tavrel;
+    std::unique_ptr<HeadlessApp> tavrel;
 };
 
-TEST_F(Pane, ThePersonWorksInThePage) {
+TEST_F(Pane, ForwardsUserInputAndDialogs) {
     open("/");
     wait_for("here");
-    tavrel->event("tavrel:browser-picture");
+    tavrel->wait_for_event("tavrel:browser-picture");
     press(0);
     input({{{"kind", "text"}, {"text", "に"}, {"unfinished", true}}, {{"kind", "text"}, {"text", "日本"}}});
     wait_for("日本");
@@ -180,7 +180,7 @@ TEST_F(Pane, ThePersonWorksInThePage) {
     base::write_file(disk, "nothing is plugged in");
     for (const char* const name : {"report.pdf", "report (2).pdf"}) {
         press(120);
-        const Json download = tavrel->event("quarn:browser-download");
+        const Json download = tavrel->wait_for_event("quarn:browser-download");
         EXPECT_EQ(download["path"], (home.path / "Downloads/Tavrel" / name).string());
         EXPECT_EQ(base::read_file(base::text(download, "path"), 100), "the file");
     }
@@ -190,7 +190,7 @@ TEST_F(Pane, ThePersonWorksInThePage) {
     wait_for("login Basic YW5uOnNlY3JldA==");
 }
 
-TEST_F(Pane, NothingHoldsAPageUpForGood) {
+TEST_F(Pane, RecoversFromBlockedAndCrashedPages) {
     pane("show", {{"url", fmt::format("http://localhost:{}/", server.port())}});
     wait_for("here");
     press(360);
@@ -218,7 +218,7 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
 }
 
-TEST_F(Pane, APageThatCrashesWhileItOpensIsHeardLater) {
+TEST_F(Pane, ReportsEventsOfAPageThatCrashedWhileOpening) {
     open("/");
     wait_for("here");
     signal_pages(SIGSTOP);
@@ -231,7 +231,7 @@ TEST_F(Pane, APageThatCrashesWhileItOpensIsHeardLater) {
     choose_photo();
 }
 
-TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {
+TEST_F(Pane, AcceptsClicksIfResourcesRequireAPassword) {
     open("/locked");
     wait_for("fetched 401");
     wait_for("worker 401");
@@ -245,7 +245,7 @@ TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {
     wait_for("yes");
 }
 
-TEST_F(Pane, APageThatNeverStopsAskingCanBeLeft) {
+TEST_F(Pane, CanLeaveAPageWithEndlessDialogs) {
     const auto is_asked = [&] { return pane("tabs")["question"].is_object(); };
     open("/endless");
     wait_until(is_asked, "question");
@@ -254,43 +254,43 @@ TEST_F(Pane, APageThatNeverStopsAskingCanBeLeft) {
     pane("navigate", {{"url", site + "/endless"}});
     wait_until(is_asked, "question");
     pane("back");
-    wait_until([&] { return pane("state")["url"] == site + "/" && !is_asked(); }, "page before");
+    wait_until([&] { return pane("state")["url"] == site + "/" && !is_asked(); }, "previous page");
     const Json tab = pane("newTab", {{"url", site + "/endless"}})["tabs"][1]["id"];
     wait_until(is_asked, "question");
     pane("closeTab", {{"tab", tab}});
     wait_until([&] { return pane("tabs")["tabs"].size() == 1 && !is_asked(); }, "end of the tab");
 }
 
-TEST_F(Pane, AnAgentsPageIsDrawnWhileNobodyLooks) {
+TEST_F(Pane, RendersHiddenPagesForAgents) {
     browser::Browser browser{{.program = home.path / "bin/chromium",
                               .profile = home.path / "unseen",
-                              .fetched = home.path,
+                              .incomplete_downloads = home.path,
                               .label = "ada",
-                              .place = {600, 400}},
+                              .view = {600, 400}},
                              {[] {}, [](auto) {}, [](auto&) {}, [](auto&, auto&) {}, [] {}}};
-    browser.stand({.width = 600, .height = 400, .is_used = true});
-    const Json pages = browser.devtools()->ask("Target.getTargets")["targetInfos"];
+    browser.set_view({.width = 600, .height = 400, .is_used = true});
+    const Json pages = browser.devtools()->call("Target.getTargets")["targetInfos"];
     const Json page = *std::ranges::find(pages, "page", [](const Json& one) { return one["type"]; });
-    const std::string session = browser.devtools()->ask(
+    const std::string session = browser.devtools()->call(
         "Target.attachToTarget", {{"targetId", page["targetId"]}, {"flatten", true}})["sessionId"];
-    const Json picture = browser.devtools()->ask("Page.captureScreenshot", {{"format", "png"}}, session);
+    const Json picture = browser.devtools()->call("Page.captureScreenshot", {{"format", "png"}}, session);
     EXPECT_NE(picture["data"], "");
 }
 
-TEST_F(Pane, AnAddressWaitsUntilTheBrowserHasOpened) {
+TEST_F(Pane, NavigationWaitsForTheBrowserStart) {
     const int opening = tavrel->send("browser_pane", {{"action", "show"}, {"payload", {{"agentId", "ada"}}}});
     wait_until([&] { return !processes().empty(); }, "start of the browser");
     pane("navigate", {{"url", site}});
     wait_for("here");
-    EXPECT_TRUE(tavrel->answer(opening).contains("result"));
+    EXPECT_TRUE(tavrel->wait_for_answer(opening).contains("result"));
 }
 
 // Stand-in for the browser tool of an agent's program. It controls the first page.
 class Agent {
   public:
     explicit Agent(int port)
-        : socket_(net::connect(
-              {.url = base::read_json(
+        : socket_(net::open_web_socket(
+              {.url = base::parse_json(
                           net::send({.url = fmt::format("http://127.0.0.1:{}/json/version", port)}).body)
                           .value()["webSocketDebuggerUrl"]
                           .get<std::string>()})) {
@@ -303,10 +303,10 @@ class Agent {
     Json ask(const char* method, const Json& params) {
         Json message{{"id", ++id_}, {"method", method}, {"params", params}};
         if (!session_.empty()) message["sessionId"] = session_;
-        socket_->send(base::write_json(message));
+        socket_->send(base::serialize_json(message));
         Json answer;
         while (answer["id"] != id_)
-            answer = base::read_json(socket_->receive().value()).value();
+            answer = base::parse_json(socket_->receive().value()).value();
         return answer;
     }
 
@@ -316,7 +316,7 @@ class Agent {
     int id_ = 0;
 };
 
-TEST_F(Pane, AnAgentLeavesAPageThatHangs) {
+TEST_F(Pane, AgentsCanLeaveAHangingPage) {
     Agent agent{open("/")["port"]};
     wait_for("here");
     press(320);
@@ -325,7 +325,7 @@ TEST_F(Pane, AnAgentLeavesAPageThatHangs) {
     wait_for("here");
 }
 
-TEST_F(Pane, NoScriptComesAlongWithAnAddress) {
+TEST_F(Pane, AgentsCannotRunScriptsByNavigation) {
     Agent agent{open("/")["port"]};
     wait_for("here");
     const char* const add = "Page.addScriptToEvaluateOnNewDocument";
@@ -337,7 +337,7 @@ TEST_F(Pane, NoScriptComesAlongWithAnAddress) {
     EXPECT_NE(title, "written");
 }
 
-TEST_F(Pane, PagesOpenTabs) {
+TEST_F(Pane, PagesCanOpenTabs) {
     open("/");
     wait_for("here");
     press(160);
@@ -351,13 +351,13 @@ TEST_F(Pane, PagesOpenTabs) {
     pane("selectTab", {{"tab", tabs[1]["id"]}});
     pane("closeTab", {{"tab", tabs[1]["id"]}});
     wait_until([&] { return (tabs = pane("tabs")["tabs"]).size() == 7 && tabs[1]["active"] == true; },
-               "tab beside it");
+               "next tab");
 }
 
-TEST_F(Pane, SignInsStayAndNothingElse) {
+TEST_F(Pane, KeepsSignInsAndLeavesNoProcesses) {
     open("/");
     wait_for("here");
-    EXPECT_EQ(tavrel->end(), 0);
+    EXPECT_EQ(tavrel->finish(), 0);
     EXPECT_THAT(processes(), IsEmpty());
 
     open_tavrel();
@@ -368,7 +368,7 @@ TEST_F(Pane, SignInsStayAndNothingElse) {
     wait_until([&] { return processes().empty(); }, "end of the browser");
 }
 
-TEST_F(Pane, PagesDoNotReachTheAgentsWay) {
+TEST_F(Pane, PagesCannotUseTheDevToolsServer) {
     const std::string gate = fmt::format("http://127.0.0.1:{}/json/version", open("/")["port"].get<int>());
     EXPECT_EQ(net::send({.url = gate}).status, 200);
     EXPECT_EQ(net::send({.url = gate, .headers = {{"Origin", "https://example.com"}}}).status, 403);

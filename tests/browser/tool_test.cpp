@@ -18,9 +18,9 @@ class Installation : public Test {
     Installation() { ::setenv("HOME", folder.path.c_str(), 1); }
     ~Installation() override { path ? ::setenv("PATH", path->c_str(), 1) : ::unsetenv("PATH"); }
 
-    void put_node(const char* place, const char* version, const char* brings = "1.12.0") {
-        const std::filesystem::path bin = folder.path / place / "bin";
-        const std::filesystem::path npm = folder.path / place / "lib/node_modules/npm/bin";
+    void add_node(const char* prefix, const char* version, const char* tool_version = "1.12.0") {
+        const std::filesystem::path bin = folder.path / prefix / "bin";
+        const std::filesystem::path npm = folder.path / prefix / "lib/node_modules/npm/bin";
         base::make_private_folder(bin);
         base::make_private_folder(npm);
         base::write_file(npm / "npm-cli.js", "");
@@ -33,7 +33,7 @@ mkdir -p $tool/build/src/bin
 echo '{{"name":"chrome-devtools-mcp","version":"{}"}}' > $tool/package.json
 echo > $tool/build/src/bin/chrome-devtools-mcp.js
 )",
-                                     version, folder.path.string(), brings),
+                                     version, folder.path.string(), tool_version),
                          0700);
         const std::string before = search_path.empty() ? "" : search_path + ":";
         search_path = before + bin.string();
@@ -54,9 +54,9 @@ echo > $tool/build/src/bin/chrome-devtools-mcp.js
         std::getenv("PATH") ? std::optional<std::string>{std::getenv("PATH")} : std::nullopt;
 };
 
-TEST_F(Installation, TakesPlaceOnceWithTheFirstNodeThatIsNewEnough) {
-    put_node("old", "v18.19.0");
-    put_node("new", "v20.19.0");
+TEST_F(Installation, RunsOnceWithTheFirstSupportedNode) {
+    add_node("old", "v18.19.0");
+    add_node("new", "v20.19.0");
     ::setenv("NPM_CONFIG_REGISTRY", "https://elsewhere.example", 1);
     const browser::Tool tool = browser::ensure_browser_tool(tools);
     ::unsetenv("NPM_CONFIG_REGISTRY");
@@ -67,42 +67,42 @@ TEST_F(Installation, TakesPlaceOnceWithTheFirstNodeThatIsNewEnough) {
                                                    Not(HasSubstr("elsewhere")))));
 
     std::filesystem::remove(tool.script);
-    for (const char* const left : {".tmp1a2b3c", "invalid-browser-tool-1", "chrome-devtools-mcp-1.11.0"})
-        base::make_private_folder(tools / left / "node_modules");  // left by a kill or an earlier version
+    for (const char* const leftover : {".tmp1a2b3c", "invalid-browser-tool-1", "chrome-devtools-mcp-1.11.0"})
+        base::make_private_folder(tools / leftover / "node_modules");  // left by a kill or an earlier version
     browser::ensure_browser_tool(tools);
     EXPECT_EQ(installations().size(), 2u);
     EXPECT_THAT(base::entries_of(tools), ElementsAre(tools / "chrome-devtools-mcp-1.12.0"));
 }
 
-TEST_F(Installation, TakesTheNodeThatHasNpm) {
-    put_node("chooser", "v22.1.0");
+TEST_F(Installation, PrefersANodeWithNpm) {
+    add_node("chooser", "v22.1.0");
     std::filesystem::remove_all(folder.path / "chooser/lib");
-    put_node(".asdf/installs/nodejs/20.19.0", "v20.19.0");
+    add_node(".asdf/installs/nodejs/20.19.0", "v20.19.0");
     std::filesystem::create_symlink("/bin/mkdir", folder.path / "chooser/bin/mkdir");
     ::setenv("PATH", (folder.path / "chooser/bin").c_str(), 1);
     EXPECT_EQ(browser::ensure_browser_tool(tools).node,
               folder.path / ".asdf/installs/nodejs/20.19.0/bin/node");
 }
 
-TEST_F(Installation, AcceptsNoOtherRelease) {
-    put_node("new", "v22.1.0", "1.13.0");
+TEST_F(Installation, RejectsAnotherVersion) {
+    add_node("new", "v22.1.0", "1.13.0");
     EXPECT_EQ(failure_of([&] { browser::ensure_browser_tool(tools); }),
               "The browser tool installation did not validate");
     EXPECT_TRUE(std::filesystem::is_empty(tools));
 }
 
-TEST_F(Installation, ThatFailedIsSoonTriedAgainOnlyByWhoeverNeedsIt) {
-    put_node("new", "v22.1.0", "1.13.0");
-    const auto refusal = [&](bool is_needed) {
+TEST_F(Installation, IsRetriedAfterAFailureOnlyIfNeeded) {
+    add_node("new", "v22.1.0", "1.13.0");
+    const auto error = [&](bool is_needed) {
         return failure_of([&] { browser::ensure_browser_tool(tools, {}, is_needed); });
     };
-    EXPECT_EQ(refusal(true), refusal(false));
+    EXPECT_EQ(error(true), error(false));
     EXPECT_EQ(installations().size(), 1u);
-    refusal(true);
+    error(true);
     EXPECT_EQ(installations().size(), 2u);
 }
 
-TEST(BrowserTool, ReachesTheBrowserAndTheFoldersOfItsRun) {
+TEST(BrowserTool, MayAccessTheFoldersOfItsRun) {
     const TestFolder folder;
     base::write_file(folder.path / "file", "");
     const Json entry = browser::browser_tool_entry({"/bin/node", "/tool.js"}, 9222,

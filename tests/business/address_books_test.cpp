@@ -14,7 +14,7 @@ using testing::IsEmpty;
 namespace {
 
 // Returns "name / company / role / email / phone / tags / address / note" without empty fields at the end.
-std::string in_words(const Contact& contact) {
+std::string describe(const Contact& contact) {
     std::string text = base::join({contact.name, contact.company, contact.role, contact.email, contact.phone,
                                    base::join(contact.tags, "+"), contact.address_as, contact.note},
                                   " / ");
@@ -23,10 +23,10 @@ std::string in_words(const Contact& contact) {
     return text;
 }
 
-std::string in_words(const std::vector<Contact>& contacts) {
+std::string describe(const std::vector<Contact>& contacts) {
     std::vector<std::string> lines;
     for (const Contact& contact : contacts)
-        lines.push_back(in_words(contact));
+        lines.push_back(describe(contact));
     return base::join(lines, "\n");
 }
 
@@ -38,7 +38,7 @@ struct Case {
 
 }  // namespace
 
-TEST(AddressBooks, ComeInAsOtherProgramsSaveThem) {
+TEST(AddressBooks, AreImportedFromOtherPrograms) {
     const TestFolder folder;
     const Case cases[] = {
         {"Google",
@@ -112,11 +112,11 @@ END:VCARD
     };
     for (const Case& book : cases) {
         base::write_file(folder.path / "book", book.text);
-        EXPECT_EQ(in_words(read_contact_file(folder.path / "book")), book.contacts) << book.what;
+        EXPECT_EQ(describe(read_contact_file(folder.path / "book")), book.contacts) << book.what;
     }
 }
 
-TEST(AddressBooks, ComeInAsTheyAreSavedInThePersonsLanguage) {
+TEST(AddressBooks, AreImportedInTheUsersLanguage) {
     const TestFolder folder;
     const std::tuple<const char*, std::string, const char*> books[] = {
         {"fr",
@@ -154,11 +154,11 @@ TEST(AddressBooks, ComeInAsTheyAreSavedInThePersonsLanguage) {
     };
     for (const auto& [language, text, contact] : books) {
         base::write_file(folder.path / "book", text);
-        EXPECT_EQ(in_words(read_contact_file(folder.path / "book", language)), contact);
+        EXPECT_EQ(describe(read_contact_file(folder.path / "book", language)), contact);
     }
 }
 
-TEST(AddressBooks, AreReadWithWhateverTheyLack) {
+TEST(AddressBooks, AreImportedIfIncomplete) {
     const Case tables[] = {
         {"no titles", "Ann,ann@example.com,123,Bakery,more\nBen\n",
          "Ann / Bakery /  / ann@example.com / 123\nBen"},
@@ -181,7 +181,7 @@ TEST(AddressBooks, AreReadWithWhateverTheyLack) {
         {"nothing", "", ""},
     };
     for (const Case& table : tables)
-        EXPECT_EQ(in_words(read_csv_contacts(table.text)), table.contacts) << table.what;
+        EXPECT_EQ(describe(read_csv_contacts(table.text)), table.contacts) << table.what;
 
     const Case cards[] = {
         {"a card that begins in another", "BEGIN:VCARD\nFN:A\nbegin:vcard\nFN:B\nEND:VCARD\nFN:C\nEND:VCARD",
@@ -193,26 +193,26 @@ TEST(AddressBooks, AreReadWithWhateverTheyLack) {
         {"nobody", "BEGIN:VCARD\nNOTE:x\nTITLE:y\nEND:VCARD", ""},
     };
     for (const Case& card : cards)
-        EXPECT_EQ(in_words(read_vcard_contacts(card.text)), card.contacts) << card.what;
+        EXPECT_EQ(describe(read_vcard_contacts(card.text)), card.contacts) << card.what;
 }
 
-TEST(AddressBooks, SayWhyNothingCanBeRead) {
+TEST(AddressBooks, ReportWhyNothingCanBeRead) {
     const TestFolder folder;
     const std::filesystem::path file = folder.path / "book.csv";
-    const auto refusal = [&] { return failure_of([&] { read_contact_file(file); }); };
-    EXPECT_EQ(refusal(), "Cannot read the file");
+    const auto error = [&] { return failure_of([&] { read_contact_file(file); }); };
+    EXPECT_EQ(error(), "Cannot read the file");
     base::write_file(file, "Name,Note\n,begin:vcard\n");
-    EXPECT_EQ(refusal(), "No contacts found in the file");
+    EXPECT_EQ(error(), "No contacts found in the file");
     base::write_file(file,
                      "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Lunch\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
-    EXPECT_EQ(refusal(), "No contacts found in the file");
+    EXPECT_EQ(error(), "No contacts found in the file");
     base::write_file(file, std::string("\x89PNG\0\0\0", 7));
-    EXPECT_EQ(refusal(), "No contacts found in the file");
+    EXPECT_EQ(error(), "No contacts found in the file");
     base::write_file(file, std::string((5 << 20) + 1, 'x'));
-    EXPECT_EQ(refusal(), "The file is too large (at most 5 MB)");
+    EXPECT_EQ(error(), "The file is too large (at most 5 MB)");
 }
 
-TEST(AddressBooks, ComeBackAsTheyWereSaved) {
+TEST(AddressBooks, AreUnchangedAfterExportAndImport) {
     const Json contacts{{{"id", "1"},
                          {"name", "Ann Mary \"A\" Lee"},
                          {"company", "Lee; Sons, Ltd."},
@@ -224,7 +224,7 @@ TEST(AddressBooks, ComeBackAsTheyWereSaved) {
                         {{"company", "ACME"}, {"tags", {" a,b ", 1}}},
                         7};
     for (const char separator : {',', ';'}) {
-        EXPECT_EQ(in_words(read_csv_contacts(write_contacts_csv(contacts, separator))),
+        EXPECT_EQ(describe(read_csv_contacts(write_contacts_csv(contacts, separator))),
                   "Ann Mary \"A\" Lee / Lee; Sons, Ltd. /  / ann@example.com / 123 / vip+supplier / Hi Ann / "
                   "C:\\new\ntwo lines\n / ACME /  /  /  / a+b");
     }
@@ -242,7 +242,7 @@ TEST(AddressBooks, ComeBackAsTheyWereSaved) {
 }
 
 // Families and small companies can share an email address, but have different phone numbers.
-TEST(AddressBooks, TellApartWhoSharesAnAddress) {
+TEST(AddressBooks, DistinguishContactsWithTheSameEmailAddress) {
     const auto at_home = [](const char* name, const char* phone) {
         return Contact{.name = name, .email = "kral@example.com", .phone = phone};
     };
@@ -258,7 +258,7 @@ TEST(AddressBooks, TellApartWhoSharesAnAddress) {
     }
 }
 
-TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
+TEST(AddressBooks, FillOnlyMissingDataOfContacts) {
     Json contacts{
         {{"id", "1"}, {"name", "Ann"}, {"email", " Ann@Example.com"}, {"phone", "  "}, {"tags", "vip;a"}},
         {{"id", "2"}, {"name", "Jiří Novák"}, {"addressAs", "Ahoj Jirko"}},
@@ -270,7 +270,7 @@ TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
         {.name = "Ben", .company = "Bakery"},
         {.name = "BEN", .company = "bakery", .role = "Baker"},
     };
-    const Merged first = merge_imported_contacts(contacts, imported);
+    const MergeResult first = merge_imported_contacts(contacts, imported);
     EXPECT_EQ(first.added, 2u);
     EXPECT_EQ(first.updated, 2u);
     ASSERT_EQ(contacts.size(), 5u);
@@ -282,9 +282,9 @@ TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
     EXPECT_EQ(contacts[1]["name"], "Jiří Novák");
     EXPECT_EQ(contacts[4]["role"], "Baker");
 
-    const Merged again = merge_imported_contacts(contacts, imported);
+    const MergeResult again = merge_imported_contacts(contacts, imported);
     EXPECT_EQ(again.added + again.updated, 0u);
-    while (contacts.size() < most_contacts)
+    while (contacts.size() < max_contacts)
         contacts.push_back({{"name", std::to_string(contacts.size())}});
     EXPECT_EQ(failure_of([&] { merge_imported_contacts(contacts, {{.name = "One more"}}); }),
               "Tavrel keeps at most 2000 contacts");

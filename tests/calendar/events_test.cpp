@@ -11,7 +11,7 @@ using testing::ElementsAre;
 namespace {
 
 Json events_in(const std::string& text, const char* first = "20261207", const char* last = "20261221") {
-    return parse_icalendar(text, {*read_day(first), *read_day(last)});
+    return parse_icalendar(text, {*parse_day(first), *parse_day(last)});
 }
 
 std::vector<std::string> starts(const Json& events) {
@@ -22,10 +22,10 @@ std::vector<std::string> starts(const Json& events) {
     return list;
 }
 
-struct Here {
-    explicit Here(const char* zone) { ::setenv("TZ", zone, 1); }
-    ~Here() { ::unsetenv("TZ"); }
-    Here(const Here&) = delete;
+struct UserTimeZone {
+    explicit UserTimeZone(const char* zone) { ::setenv("TZ", zone, 1); }
+    ~UserTimeZone() { ::unsetenv("TZ"); }
+    UserTimeZone(const UserTimeZone&) = delete;
 };
 
 std::string event(const std::string& lines) {
@@ -62,8 +62,8 @@ constexpr const char* published =
     "VEVENT\r\n"
     "END:VCALENDAR\r\n";
 
-TEST(Events, AreReadAsTheyWerePublished) {
-    const Here here{"UTC"};
+TEST(Events, AreParsedFromAPublishedCalendar) {
+    const UserTimeZone user_time_zone{"UTC"};
     const Json events = events_in(published, "20261207", "20261214");
     EXPECT_THAT(starts(events), ElementsAre("2026-12-07 09:00 (Europe/Prague) Stand-up, short",
                                             "2026-12-08 Holiday", "2026-12-08 08:30 UTC Meeting in Prague",
@@ -82,14 +82,14 @@ TEST(Events, AreReadAsTheyWerePublished) {
     EXPECT_EQ(events[1]["end"], "2026-12-09");
 }
 
-TEST(Events, HaveColonsBesideTheirValuesToo) {
+TEST(Events, MayHaveColonsInParameters) {
     const std::string text = event(
         "DTSTART;TZID=\"tzone://Microsoft/Utc\":20261208T083000\nSUMMARY;ALTREP=\"cid:1\":Review: roses");
     EXPECT_THAT(starts(events_in(text)),
                 ElementsAre("2026-12-08 08:30 (tzone://Microsoft/Utc) Review: roses"));
 }
 
-TEST(Events, RepeatAsTheirRulesSay) {
+TEST(Events, FollowTheirRecurrenceRules) {
     const struct {
         const char* start;
         const char* rule;
@@ -127,11 +127,11 @@ TEST(Events, RepeatAsTheirRulesSay) {
 }
 
 // Returns when the events between these two days begin.
-std::vector<std::string> held(const std::string& text, const char* first, const char* last) {
-    return starts(parse_icalendar(text, {*read_day(first), *read_day(last)}));
+std::vector<std::string> starts_between(const std::string& text, const char* first, const char* last) {
+    return starts(parse_icalendar(text, {*parse_day(first), *parse_day(last)}));
 }
 
-TEST(Days, HoldWhatRepeatsByAnyRule) {
+TEST(Days, IncludeRecurringEvents) {
     const struct {
         const char* start;
         const char* rule;
@@ -160,17 +160,18 @@ TEST(Days, HoldWhatRepeatsByAnyRule) {
     };
     for (const auto& [start, rule, first, last, days] : cases) {
         std::vector<std::string> found =
-            held(event(std::string{"DTSTART:"} + start + "\nRRULE:" + rule), first, last);
+            starts_between(event(std::string{"DTSTART:"} + start + "\nRRULE:" + rule), first, last);
         for (std::string& day : found)
             day.pop_back();
         EXPECT_EQ(found, days) << rule;
     }
 }
 
-TEST(Days, HoldWhatEachServiceWrites) {
-    const Here here{"Europe/Prague"};
+TEST(Days, IncludeTheEventsOfEachService) {
+    const UserTimeZone user_time_zone{"Europe/Prague"};
     const auto read = [](const char* name) {
-        return held(base::read_file(std::string{TEST_FILES} + "/" + name, 1 << 20), "20261207", "20261211");
+        return starts_between(base::read_file(std::string{TEST_FILES} + "/" + name, 1 << 20), "20261207",
+                              "20261211");
     };
     EXPECT_THAT(read("google.ics"), ElementsAre("2026-12-04 Holiday that began last week",
                                                 "2026-12-07 09:00 (Europe/Prague) Stand-up, short",
@@ -184,30 +185,30 @@ TEST(Days, HoldWhatEachServiceWrites) {
     EXPECT_THAT(read("nextcloud.ics"), ElementsAre("2026-12-08 17:00 (Europe/Prague) Second Tuesday"));
 }
 
-TEST(Days, AreThePersonsOwn) {
+TEST(Days, AreThoseOfTheUsersTimeZone) {
     const std::string text =
         event("DTSTART;TZID=America/Los_Angeles:20261207T190000\nSUMMARY:Dinner") +
         event("DTSTART:20261208T030000Z\nDTEND:20261208T040000Z\nSUMMARY:The same") +
         event("DTSTART:20261207\nDTEND:20261208\nSUMMARY:Holiday") +
         event("DTSTART:20261206T200000\nDTEND:20261207T010000\nSUMMARY:Party") +
         event("DTSTART:20260901T220000\nDTEND:20260903T120000\nRRULE:FREQ=WEEKLY;BYDAY=SA\nSUMMARY:Shift");
-    const auto monday = [&] { return held(text, "20261207", "20261207"); };
+    const auto monday = [&] { return starts_between(text, "20261207", "20261207"); };
     {
-        const Here here{"America/Los_Angeles"};
+        const UserTimeZone user_time_zone{"America/Los_Angeles"};
         EXPECT_THAT(
             monday(),
             ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday",
                         "2026-12-07 19:00 (America/Los_Angeles) Dinner", "2026-12-08 03:00 UTC The same"));
     }
-    const Here here{"Europe/Prague"};  // where it is already Tuesday at that time
+    const UserTimeZone user_time_zone{"Europe/Prague"};  // where it is already Tuesday at that time
     EXPECT_THAT(monday(),
                 ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday"));
-    EXPECT_EQ(parse_icalendar(text, {*read_day("20261207"), *read_day("20261207")})[0]["end"],
+    EXPECT_EQ(parse_icalendar(text, {*parse_day("20261207"), *parse_day("20261207")})[0]["end"],
               "2026-12-07 12:00");
 }
 
-TEST(Days, AreToldByThePersonsClock) {
-    const Here here{"Europe/Prague"};
+TEST(Days, HaveTimesInTheUsersTimeZone) {
+    const UserTimeZone user_time_zone{"Europe/Prague"};
     const std::tuple<const char*, const char*, Json> cases[] = {
         {"DTSTART:20261208T120000Z", "ownTime", "2026-12-08 13:00"},
         {"DTSTART:20261208T120000Z\nDTEND:20261208T130000Z", "ownTime", "2026-12-08 13:00 – 14:00"},
@@ -216,15 +217,15 @@ TEST(Days, AreToldByThePersonsClock) {
         {"DTSTART;VALUE=DATE:20261208\nDTEND;VALUE=DATE:20261211", "lastDay", "2026-12-10"},
         {"DTSTART;VALUE=DATE:20261208", "lastDay", nullptr},
     };
-    for (const auto& [lines, member, told] : cases) {
-        const Json events = parse_icalendar(event(lines), {*read_day("20261208"), *read_day("20261208")});
+    for (const auto& [lines, member, expected_value] : cases) {
+        const Json events = parse_icalendar(event(lines), {*parse_day("20261208"), *parse_day("20261208")});
         ASSERT_EQ(events.size(), 1u) << lines;
-        EXPECT_EQ(base::member(events[0], member), told) << lines;
+        EXPECT_EQ(base::member(events[0], member), expected_value) << lines;
     }
 }
 
 // Google ends a series at midnight, Exchange with its last event. Both write that time in UTC.
-TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
+TEST(Days, EndASeriesInItsOwnTimeZone) {
     const struct {
         const char* zone;
         const char* time;
@@ -238,23 +239,23 @@ TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
         {"Unknown", "T190000", "UNTIL=20261209T045959Z", {"07", "08", "09"}},
     };
     for (const auto& [zone, time, rule, days] : cases) {
-        const Here here{"UTC"};
+        const UserTimeZone user_time_zone{"UTC"};
         const std::string begin = std::string{"DTSTART;TZID="} + zone + ":20261207" + time;
         std::vector<std::string> found;
         for (const std::string& start :
-             held(event(begin + "\nRRULE:FREQ=DAILY;" + rule), "20261201", "20261231"))
+             starts_between(event(begin + "\nRRULE:FREQ=DAILY;" + rule), "20261201", "20261231"))
             found.push_back(start.substr(8, 2));
         EXPECT_EQ(found, days) << zone << rule;
     }
     const std::string moved =
         event("UID:s\nDTSTART;TZID=Asia/Tokyo:20261207T080000\nRRULE:FREQ=DAILY;COUNT=2") +
         event("UID:s\nRECURRENCE-ID:20261207T230000Z\nDTSTART;TZID=Asia/Tokyo:20261211T080000");
-    EXPECT_THAT(held(moved, "20261201", "20261231"),
+    EXPECT_THAT(starts_between(moved, "20261201", "20261231"),
                 ElementsAre("2026-12-07 08:00 (Asia/Tokyo) ", "2026-12-11 08:00 (Asia/Tokyo) "));
 }
 
-TEST(Days, HoldEventsThatSayHowLongTheyTake) {
-    const Here here{"Europe/Prague"};  // the clocks go back on 25 October 2026
+TEST(Days, IncludeEventsWithADuration) {
+    const UserTimeZone user_time_zone{"Europe/Prague"};  // the clocks go back on 25 October 2026
     const struct {
         const char* lines;
         const char* last;  // last day of the event
@@ -277,7 +278,7 @@ TEST(Days, HoldEventsThatSayHowLongTheyTake) {
         {"DTSTART:20261024T120000\nDURATION:P9999999W", "20261024", nullptr},
     };
     for (const auto& [lines, last, end] : cases) {
-        const Day day = *read_day(last);
+        const Day day = *parse_day(last);
         const Json events = parse_icalendar(event(lines), {day, day});
         ASSERT_EQ(events.size(), 1u) << lines;
         EXPECT_EQ(events[0]["end"], end ? Json(end) : Json()) << lines;
@@ -287,11 +288,11 @@ TEST(Days, HoldEventsThatSayHowLongTheyTake) {
     const std::string shifts =
         event("UID:s\nDTSTART:20261002T220000\nDURATION:P1DT14H\nRRULE:FREQ=WEEKLY\nSUMMARY:Shift") +
         event("UID:s\nRECURRENCE-ID:20261016T220000\nDTSTART:20261017T220000\nDURATION:P2D\nSUMMARY:Long");
-    EXPECT_THAT(held(shifts, "20261011", "20261011"), ElementsAre("2026-10-09 22:00 Shift"));
-    EXPECT_THAT(held(shifts, "20261018", "20261019"), ElementsAre("2026-10-17 22:00 Long"));
+    EXPECT_THAT(starts_between(shifts, "20261011", "20261011"), ElementsAre("2026-10-09 22:00 Shift"));
+    EXPECT_THAT(starts_between(shifts, "20261018", "20261019"), ElementsAre("2026-10-17 22:00 Long"));
 }
 
-TEST(Events, ThatCannotBePlacedStayOut) {
+TEST(Events, AreOmittedIfInvalidOrOutsideTheWindow) {
     const std::string text =
         event("DTSTART:2026-12-08") + event("DTSTART:20261308") + event("DTSTART:20261208T0930") +
         event("DTSTART:20261208T250000") + event("SUMMARY:Never") +
@@ -301,7 +302,7 @@ TEST(Events, ThatCannotBePlacedStayOut) {
     EXPECT_THAT(starts(events_in(text)), ElementsAre("2026-12-07 First", "2026-12-21 Last"));
 }
 
-TEST(Events, AreTheFirstEighty) {
+TEST(Events, AreLimitedToTheFirstEighty) {
     std::string text;
     for (int minute = 59; minute >= 0; --minute) {
         const std::string time = "T10" + std::string(minute < 10 ? "0" : "") + std::to_string(minute) + "00";

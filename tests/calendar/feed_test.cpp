@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/time.h"
-#include "calendar/connected.h"
+#include "calendar/connected_calendars.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
 #include "store/failure_of.h"
@@ -20,15 +20,15 @@ constexpr const char* meeting =
 class Feeds : public testing::Test {
   protected:
     Feeds() { standins::redirect("https://calendar.example", service.address()); }
-    void says(const std::string& path, const std::string& text, int status = 200) {
-        service.on(path, {net::answer("text/calendar", text, status)});
+    void publish(const std::string& path, const std::string& text, int status = 200) {
+        service.on(path, {net::make_response("text/calendar", text, status)});
     }
     base::TestClock clock{1'796'515'200};  // 2026-12-06
     standins::Service service;
 };
 
 TEST_F(Feeds, ShowTheNextDays) {
-    says("/private-x/basic.ics", meeting);
+    publish("/private-x/basic.ics", meeting);
     const auto count = [](std::int64_t days) {
         return fetch_ical_calendar_events(" webcal://calendar.example/private-x/basic.ics ", days).size();
     };
@@ -36,21 +36,21 @@ TEST_F(Feeds, ShowTheNextDays) {
     EXPECT_EQ(count(-5), 0u);  // at least today and tomorrow are read
 }
 
-TEST_F(Feeds, OfTheEveningAreThereWestOfGreenwich) {
-    says("/work",
-         "BEGIN:VCALENDAR\nBEGIN:VEVENT\nDTSTART:20261206T190000\nSUMMARY:Dinner\nEND:VEVENT\nEND:"
-         "VCALENDAR\n");
+TEST_F(Feeds, IncludeEveningEventsInWesternTimeZones) {
+    publish("/work",
+            "BEGIN:VCALENDAR\nBEGIN:VEVENT\nDTSTART:20261206T190000\nSUMMARY:Dinner\nEND:VEVENT\nEND:"
+            "VCALENDAR\n");
     ::setenv("TZ", "America/Los_Angeles", 1);
     clock.advance(25 * 3600 + 1800);  // 17:30 on 6 December in Los Angeles
     EXPECT_EQ(fetch_ical_calendar_events("https://calendar.example/work", 1).size(), 1u);
     ::unsetenv("TZ");
 }
 
-TEST_F(Feeds, SayWhyTheyCannotBeRead) {
-    says("/page", "<html>Sign in</html>");
-    says("/gone", "", 404);
-    says("/large", std::string(8 << 20, ' ') + meeting);
-    says("/whole", meeting + std::string((8 << 20) - std::string{meeting}.size(), ' '));
+TEST_F(Feeds, ReportWhyTheyCannotBeRead) {
+    publish("/page", "<html>Sign in</html>");
+    publish("/gone", "", 404);
+    publish("/large", std::string(8 << 20, ' ') + meeting);
+    publish("/whole", meeting + std::string((8 << 20) - std::string{meeting}.size(), ' '));
     const std::pair<const char*, const char*> cases[] = {
         {"", "Use the calendar's private https or webcal address"},
         {"http://calendar.example/private", "Use the calendar's private https or webcal address"},
@@ -64,12 +64,12 @@ TEST_F(Feeds, SayWhyTheyCannotBeRead) {
         {"https://calendar.example/large", "The calendar is too large"},
         {"https://calendar.example/whole", ""},
     };
-    for (const auto& [address, sentence] : cases)
-        EXPECT_EQ(failure_of([&] { fetch_ical_calendar_events(address, 14); }), sentence) << address;
+    for (const auto& [address, error] : cases)
+        EXPECT_EQ(failure_of([&] { fetch_ical_calendar_events(address, 14); }), error) << address;
 }
 
-TEST_F(Feeds, AreShownTogetherAndReadToAgentsAsData) {
-    says("/work", meeting);
+TEST_F(Feeds, AreListedForTheUserAndForAgents) {
+    publish("/work", meeting);
     TestWorkspace test;
     const auto connect = [&](const Json& row) { save_record(*test.lock(), store::Table::settings, row); };
     connect({{"id", "calendar:2"}, {"name", "Work"}, {"url", "https://calendar.example/work"}});

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::IsEmpty;
 
-TEST(ProjectFolders, HaveNamesThatEverySystemTakes) {
+TEST(ProjectFolders, HavePortableNames) {
     const std::string wide(100, 'x');
     const std::pair<std::string, std::string> cases[] = {
         {" a/b? ", "a b"},  {"CON.txt", "_CON.txt"}, {"lpt1", "_lpt1"},     {"COM10", "COM10"},
@@ -36,8 +36,8 @@ struct FilesView : testing::Test {
     Json files(const char* action, const Json& payload) {
         return app.call("files_action", {{"action", action}, {"payload", payload}});
     }
-    std::string refusal(const char* action, const Json& payload) {
-        return app.refusal("files_action", {{"action", action}, {"payload", payload}});
+    std::string error_of(const char* action, const Json& payload) {
+        return app.error_from("files_action", {{"action", action}, {"payload", payload}});
     }
     std::string make(const fs::path& path, std::string_view content = "x", int mode = 0644) {
         fs::create_directories(path.parent_path());
@@ -59,11 +59,11 @@ struct FilesView : testing::Test {
     }
 
     TestFolder test;
-    Headless app;
+    HeadlessApp app;
     const fs::path root = app.home() / "Documents/Tavrel";
 };
 
-TEST_F(FilesView, CopiesWhatIsAddedAndOverwritesNothing) {
+TEST_F(FilesView, CopiesAddedFilesWithoutOverwriting) {
     const std::string report = make(test.path / "report.pdf", "new");
     const std::string script = make(test.path / "Makefile", "all:", 0755);
     fs::create_directory(test.path / "folder");
@@ -78,25 +78,25 @@ TEST_F(FilesView, CopiesWhatIsAddedAndOverwritesNothing) {
               Json({root / "Plans/report (4).pdf"}));
     EXPECT_EQ(fs::status(root / "Plans/Makefile").permissions(), fs::perms{0755});
     EXPECT_EQ(fs::last_write_time(root / "Plans/report.pdf"), fs::last_write_time(report));
-    EXPECT_EQ(refusal("add", {{"projectId", ""}, {"paths", paths}}), "Project not found");
+    EXPECT_EQ(error_of("add", {{"projectId", ""}, {"paths", paths}}), "Project not found");
 
     fs::create_directory(root / "Plans/Old");
     files("add", {{"projectId", "Plans"}, {"folder", "Old"}, {"paths", {report}}});
     EXPECT_TRUE(fs::exists(root / "Plans/Old/report.pdf"));
-    EXPECT_EQ(refusal("add", {{"projectId", "Plans"}, {"folder", "../.."}, {"paths", {report}}}),
+    EXPECT_EQ(error_of("add", {{"projectId", "Plans"}, {"folder", "../.."}, {"paths", {report}}}),
               "The file no longer exists");
 }
 
-TEST_F(FilesView, GivesEachProjectAFolderForGood) {
+TEST_F(FilesView, KeepsTheFolderOfARenamedProject) {
     EXPECT_EQ(files("openFolder", {{"projectId", "Plans"}})["folder"], (root / "Plans").string());
-    EXPECT_EQ(app.shown("open")["target"], (root / "Plans").string());
+    EXPECT_EQ(app.desktop_call("open")["target"], (root / "Plans").string());
     save({{"id", "Plans"}, {"name", "Plots"}});
     EXPECT_EQ(files("openFolder", {{"projectId", "Plans"}})["folder"], (root / "Plans").string());
     EXPECT_EQ(files("openFolder", {{"projectId", "plans"}})["folder"], (root / "plans (2)").string());
     EXPECT_EQ(files("openFolder", {{"projectId", "Ostatní"}})["folder"], (root / "Ostatní (2)").string());
 }
 
-TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
+TEST_F(FilesView, ListsAFolderAndSearchesItsSubfolders) {
     for (const char* const name : {"Scan 10.txt", "scan 9.txt", "Letters/2025/scan.txt", ".hidden", "b.txt"})
         make(root / "Plans" / name);
     fs::create_symlink("/etc", root / "Plans/link");
@@ -109,12 +109,12 @@ TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "kůn"}}), ElementsAre("Ku\u030An.txt"));
     EXPECT_THAT(names({{"projectId", "plans"}}), IsEmpty());
     for (const char* const outside : {"..", "/etc", "link", "gone"})
-        EXPECT_EQ(refusal("list", {{"projectId", "Plans"}, {"folder", outside}}),
+        EXPECT_EQ(error_of("list", {{"projectId", "Plans"}, {"folder", outside}}),
                   "The file no longer exists");
-    EXPECT_EQ(refusal("list", {{"projectId", "gone"}}), "Project not found");
+    EXPECT_EQ(error_of("list", {{"projectId", "gone"}}), "Project not found");
 }
 
-TEST_F(FilesView, ShowsAndFillsTheFolderThatWasChosenForAProject) {
+TEST_F(FilesView, UsesTheFolderThatTheUserChoseForAProject) {
     const fs::path chosen = test.path / "customers/Novak";
     const std::string plan = make(chosen / "Garden/plan.txt");
     make(root / "Plans/earlier.txt");
@@ -136,13 +136,13 @@ TEST_F(FilesView, ShowsAndFillsTheFolderThatWasChosenForAProject) {
 
     EXPECT_EQ(files("open", {{"projectId", "Plans"}, {"path", plan}}), true);
     const std::string outside = "Only Tavrel's own files can be opened here";
-    EXPECT_EQ(refusal("open", {{"projectId", "plans"}, {"path", plan}}), outside);
-    EXPECT_EQ(refusal("open", {{"projectId", "Plans"}, {"path", report[0]}}), outside);
+    EXPECT_EQ(error_of("open", {{"projectId", "plans"}, {"path", plan}}), outside);
+    EXPECT_EQ(error_of("open", {{"projectId", "Plans"}, {"path", report[0]}}), outside);
 
     fs::rename(chosen, test.path / "moved");
     EXPECT_EQ(files("list", whole)["gone"], true);
     EXPECT_THAT(names(whole), ElementsAre("earlier.txt"));
-    EXPECT_EQ(refusal("add", filling), "The project has no folder yet");
+    EXPECT_EQ(error_of("add", filling), "The project has no folder yet");
 }
 
 TEST_F(FilesView, ShowsTheFirstFilesOfEveryProject) {
@@ -162,37 +162,37 @@ TEST_F(FilesView, ShowsTheFirstFilesOfEveryProject) {
     EXPECT_EQ(others["files"][0]["source"], "folder");
 }
 
-TEST_F(FilesView, OpensItsOwnFilesAndStartsNoProgram) {
+TEST_F(FilesView, OpensOnlyOwnFilesAndStartsNoProgram) {
     const std::string letter = make(root / "Plans/letter.txt");
     const std::string setup = make(root / "Plans/setup.EXE");
     EXPECT_EQ(files("open", {{"path", letter}}), true);
-    EXPECT_EQ(app.shown("open")["target"], letter);
+    EXPECT_EQ(app.desktop_call("open")["target"], letter);
     for (const std::string& program :
          {setup, make(root / "Plans/tidy.py"), make(root / "Plans/tool", "#!/bin/sh", 0755)}) {
         EXPECT_EQ(files("open", {{"path", program}}), Json({{"shown", true}}));
-        EXPECT_EQ(app.shown("reveal")["target"], program);
+        EXPECT_EQ(app.desktop_call("reveal")["target"], program);
     }
     const std::string outside = "Only Tavrel's own files can be opened here";
     fs::create_symlink("/etc/passwd", root / "Plans/link");
-    EXPECT_EQ(refusal("open", {{"path", root / "Plans/link"}}), outside);
-    EXPECT_EQ(refusal("reveal", {{"path", root / "../.."}}), outside);
-    EXPECT_EQ(refusal("preview", {{"path", "/etc/passwd"}}), outside);
-    EXPECT_EQ(refusal("open", {{"path", root / "gone"}}), "The file no longer exists");
+    EXPECT_EQ(error_of("open", {{"path", root / "Plans/link"}}), outside);
+    EXPECT_EQ(error_of("reveal", {{"path", root / "../.."}}), outside);
+    EXPECT_EQ(error_of("preview", {{"path", "/etc/passwd"}}), outside);
+    EXPECT_EQ(error_of("open", {{"path", root / "gone"}}), "The file no longer exists");
 }
 
 // Old archives contain names in the encodings of their time, which aren't valid UTF-8.
-TEST_F(FilesView, FindsWhatHasNoValidNameByTheOneThatItTells) {
+TEST_F(FilesView, OpensFilesWhoseNamesAreNotValidUtf8) {
     make(root / "Plans/P\xF8ílohy/pl\xE1n.txt");
     const std::vector<std::string> folder = names({{"projectId", "Plans"}});
     ASSERT_THAT(folder, ElementsAre("P\uFFFDílohy"));
     const std::vector<std::string> file = names({{"projectId", "Plans"}, {"folder", folder[0]}});
     ASSERT_THAT(file, ElementsAre("pl\uFFFDn.txt"));
-    const fs::path told = root / "Plans" / folder[0] / file[0];
-    EXPECT_EQ(files("open", {{"path", told}}), true);
-    EXPECT_EQ(app.call("open_local", {{"path", told}}), nullptr);
+    const fs::path displayed = root / "Plans" / folder[0] / file[0];
+    EXPECT_EQ(files("open", {{"path", displayed}}), true);
+    EXPECT_EQ(app.call("open_local", {{"path", displayed}}), nullptr);
 
     make(root / "Plans/P\xF8ílohy/pl\xE9n.txt");  // now both names look the same in UTF-8
-    EXPECT_EQ(refusal("open", {{"path", told}}), "The file no longer exists");
+    EXPECT_EQ(error_of("open", {{"path", displayed}}), "The file no longer exists");
 }
 
 }  // namespace

@@ -18,10 +18,10 @@ struct OpenFiles : testing::Test {
     }
     TestFolder test;
     const fs::path top = fs::canonical(test.path);
-    Headless app;
+    HeadlessApp app;
 };
 
-TEST_F(OpenFiles, NeverStartsAProgram) {
+TEST_F(OpenFiles, NeverStartPrograms) {
     fs::create_directory(top / "Tool.app");
     const std::string elf{
         "\x7f"
@@ -44,34 +44,35 @@ TEST_F(OpenFiles, NeverStartsAProgram) {
         {"", "The file no longer exists"},
         {"/dev/null", "The file could not be opened"},
     };
-    for (const auto& [path, refusal] : cases) {
-        if (*refusal) {
-            EXPECT_EQ(app.refusal("open_local", {{"path", path}}), refusal) << path;
+    for (const auto& [path, error] : cases) {
+        if (*error) {
+            EXPECT_EQ(app.error_from("open_local", {{"path", path}}), error) << path;
         } else {
             app.call("open_local", {{"path", path}});
-            EXPECT_EQ(app.shown("open")["target"], path);
+            EXPECT_EQ(app.desktop_call("open")["target"], path);
         }
     }
     app.call("open_local", {{"path", top / "setup.EXE"}, {"folder", true}});
-    EXPECT_EQ(app.shown("open")["target"], top.string());
+    EXPECT_EQ(app.desktop_call("open")["target"], top.string());
     app.call("reveal_file", {{"path", top / "setup.EXE"}});
-    EXPECT_EQ(app.shown("reveal")["target"], (top / "setup.EXE").string());
+    EXPECT_EQ(app.desktop_call("reveal")["target"], (top / "setup.EXE").string());
 }
 
-TEST_F(OpenFiles, ShowsOnlyAttachmentsAsSuch) {
+TEST_F(OpenFiles, RevealOnlyStoredAttachments) {
     const std::string outside = make("notes.txt");
-    EXPECT_EQ(app.refusal("reveal_attachment", {{"path", outside}}), "The file no longer exists");
+    EXPECT_EQ(app.error_from("reveal_attachment", {{"path", outside}}), "The file no longer exists");
     const fs::path attachments = app.folder() / "attachments";
     base::make_private_folder(attachments);
     base::write_file(attachments / "a.txt", "x");
     fs::create_symlink(outside, attachments / "link.txt");
     for (const fs::path& path : {fs::path{outside}, attachments / "link.txt", attachments / ".."})
-        EXPECT_EQ(app.refusal("reveal_attachment", {{"path", path}}), "Only stored attachments can be shown");
+        EXPECT_EQ(app.error_from("reveal_attachment", {{"path", path}}),
+                  "Only stored attachments can be shown");
     app.call("reveal_attachment", {{"path", attachments / "a.txt"}});
-    EXPECT_EQ(app.shown("reveal")["target"], (attachments / "a.txt").string());
+    EXPECT_EQ(app.desktop_call("reveal")["target"], (attachments / "a.txt").string());
 }
 
-TEST_F(OpenFiles, AreChosenByThePerson) {
+TEST_F(OpenFiles, AreChosenInTheDesktopsDialog) {
     app.answer_next_dialog({"/some/picture.png"});
     EXPECT_EQ(app.call("choose_file", {{"purpose", "image"}}), "/some/picture.png");
     app.answer_next_dialog(nullptr);

@@ -34,14 +34,14 @@ struct RecordChecks : testing::Test {
     Connection& db = *guard;
 };
 
-TEST_F(RecordChecks, LetThePageWriteFiveKindsOnly) {
+TEST_F(RecordChecks, RejectUnsupportedKinds) {
     EXPECT_EQ(failure_of([&] { chat::save_checked_record(db, {{"kind", 5}}); }), "Missing entity type");
     EXPECT_EQ(failure_of([&] { chat::save_checked_record(db, "agents"); }), "Missing entity type");
     EXPECT_EQ(save("models", {{"id", "m"}}), "This record is managed by the application");
     EXPECT_EQ(save("settings", nullptr), "Invalid record identifier");
 }
 
-TEST_F(RecordChecks, KeepProtectedSettingsForTheirOwnWindows) {
+TEST_F(RecordChecks, RejectSettingsThatAreChangedElsewhere) {
     const std::pair<Json, const char*> cases[] = {
         {{{"id", "routing"}, {"mode", "quality"}}, ""},
         {{{"id", "schedules"}}, ""},
@@ -61,7 +61,7 @@ TEST_F(RecordChecks, KeepProtectedSettingsForTheirOwnWindows) {
         EXPECT_EQ(save("settings", row), message) << row;
 }
 
-TEST_F(RecordChecks, KnowWhatAProjectAndANoteNeed) {
+TEST_F(RecordChecks, ValidateProjectsAndNotes) {
     const auto project = [&](const std::string& name, const std::string& icon = "") {
         return save("projects", {{"id", "p"}, {"name", name}, {"icon", icon}});
     };
@@ -88,7 +88,7 @@ TEST_F(RecordChecks, KnowWhatAProjectAndANoteNeed) {
               "Generated memory requires source references");
 }
 
-TEST_F(RecordChecks, KnowWhatAnAgentMayBe) {
+TEST_F(RecordChecks, ValidateAgents) {
     const auto texts = [](std::size_t count) { return Json(std::vector<std::string>(count, "x")); };
     const std::pair<Json, const char*> cases[] = {
         {Json::object(), ""},
@@ -130,7 +130,7 @@ TEST_F(RecordChecks, KnowWhatAnAgentMayBe) {
         EXPECT_EQ(save_agent(members), message) << members;
 }
 
-TEST_F(RecordChecks, LeaveThePersonalSetUpOffWhenRightsAreWidened) {
+TEST_F(RecordChecks, DisableThePersonalSetupWhenRightsAreWidened) {
     const auto setup = [&] { return base::member(*load_record(db, Table::agents, "own"), "personalSetup"); };
     save_agent({{"permission", "work"}});
     EXPECT_EQ(setup(), nullptr);
@@ -140,7 +140,7 @@ TEST_F(RecordChecks, LeaveThePersonalSetUpOffWhenRightsAreWidened) {
     EXPECT_EQ(setup(), nullptr);
 }
 
-TEST_F(RecordChecks, KeepWhatWasObservedOfAnAccountThatConnectsTheSameWay) {
+TEST_F(RecordChecks, KeepCheckResultsIfTheConnectionIsUnchanged) {
     Json account{{"id", "one"},           {"alias", "One"},       {"method", "codex"},
                  {"provider", "openai"},  {"profile", "default"}, {"status", "connected"},
                  {"models", {"invented"}}};
@@ -166,13 +166,13 @@ TEST_F(RecordChecks, KeepWhatWasObservedOfAnAccountThatConnectsTheSameWay) {
     account["id"] = "one";
     EXPECT_EQ(save("accounts", account), "");
     stored = *load_record(db, Table::accounts, "one");
-    EXPECT_EQ(stored["status"], "not-configured") << "nobody has signed in there";
+    EXPECT_EQ(stored["status"], "not-configured") << "the new profile has no sign-in yet";
     EXPECT_EQ(stored["models"], Json::array());
     account["token"] = "secret";
     EXPECT_EQ(save("accounts", account), "Keys are stored separately, never in account metadata");
 }
 
-TEST_F(RecordChecks, WantAProjectFolderThatIsThere) {
+TEST_F(RecordChecks, RequireAnExistingProjectFolder) {
     const std::string folder = test.folder.path;
     base::write_file(folder + "/file", "");
     constexpr const char* unavailable =

@@ -10,8 +10,8 @@ struct WorkspaceCall : testing::Test {
     Json call(const char* action, const Json& payload = nullptr) {
         return app.call("workspace_call", {{"action", action}, {"payload", payload}});
     }
-    std::string refusal(const char* action, const Json& payload = nullptr) {
-        return app.refusal("workspace_call", {{"action", action}, {"payload", payload}});
+    std::string error_of(const char* action, const Json& payload = nullptr) {
+        return app.error_from("workspace_call", {{"action", action}, {"payload", payload}});
     }
     std::string new_chat() {
         return call("newConversation", {{"accountId", "home"}, {"projectId", "garden"}})["id"];
@@ -23,10 +23,10 @@ struct WorkspaceCall : testing::Test {
         call("save", {{"kind", "projects"}, {"value", {{"id", "garden"}, {"name", "Garden"}}}});
     }
 
-    Headless app;
+    HeadlessApp app;
 };
 
-TEST_F(WorkspaceCall, RefusesWhatItCannotDo) {
+TEST_F(WorkspaceCall, RejectsInvalidActionsAndPayloads) {
     const std::tuple<const char*, Json, const char*> cases[] = {
         {"", nullptr, "Unsupported workspace operation"},
         {"Bootstrap", nullptr, "Unsupported workspace operation"},
@@ -46,12 +46,12 @@ TEST_F(WorkspaceCall, RefusesWhatItCannotDo) {
          "The project folder is unavailable. Choose an existing folder or leave it empty."},
     };
     for (const auto& [action, payload, message] : cases)
-        EXPECT_EQ(refusal(action, payload), message) << action << payload;
+        EXPECT_EQ(error_of(action, payload), message) << action << payload;
     for (const Json& offset : {Json{-5}, Json{3.5}, Json{"7"}, Json{10'000'000'000}})
         EXPECT_EQ(call("preview", {{"id", "job"}, {"offset", offset[0]}})["total"], 0);
 }
 
-TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
+TEST_F(WorkspaceCall, CreatesOrganizesAndDeletesChats) {
     add_account_and_project();
     const std::string chat = new_chat();
     const Json first = call("bootstrap");
@@ -79,38 +79,40 @@ TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
     call("deleteConversation", titled);
 
     const auto attachments = app.folder() / "attachments";
-    const std::string kept = new_chat();
-    for (const std::string& folder : {"conversations/" + chat, "imported/" + chat, "conversations/" + kept})
+    const std::string other_chat = new_chat();
+    for (const std::string& folder :
+         {"conversations/" + chat, "imported/" + chat, "conversations/" + other_chat})
         base::make_private_folder(attachments / folder);
     call("deleteConversation", {{"id", chat}});
-    EXPECT_EQ(refusal("deleteConversation", {{"id", chat}}), "Conversation not found");
+    EXPECT_EQ(error_of("deleteConversation", {{"id", chat}}), "Conversation not found");
     EXPECT_FALSE(exists(attachments / "conversations" / chat));
     EXPECT_FALSE(exists(attachments / "imported" / chat));
-    EXPECT_TRUE(exists(attachments / "conversations" / kept));
+    EXPECT_TRUE(exists(attachments / "conversations" / other_chat));
 
     const std::string other = new_chat();
     call("save", {{"kind", "projects"}, {"value", {{"id", "house"}, {"name", "House"}}}});
-    const Json undoing = call("organizeMany", {{"patches", {{kept, {{"projectId", "house"}}}}}});
-    EXPECT_EQ(undoing, (Json{{kept, {{"projectId", "garden"}}}}));
+    const Json undoing = call("organizeMany", {{"patches", {{other_chat, {{"projectId", "house"}}}}}});
+    EXPECT_EQ(undoing, (Json{{other_chat, {{"projectId", "garden"}}}}));
     EXPECT_EQ(call("search", {{"project", "garden"}, {"ids", true}}), (Json{{"ids", {other}}}));
-    EXPECT_EQ(refusal("deleteConversations", {{"ids", {kept, chat, other}}}), "Conversation not found");
-    EXPECT_FALSE(exists(attachments / "conversations" / kept));
+    EXPECT_EQ(error_of("deleteConversations", {{"ids", {other_chat, chat, other}}}),
+              "Conversation not found");
+    EXPECT_FALSE(exists(attachments / "conversations" / other_chat));
     EXPECT_EQ(call("search", Json::object())["total"], 0);
 
     const auto todos = [&](const char* action, const Json& payload) {
         return app.call("todo_action", {{"action", action}, {"payload", payload}});
     };
     todos("save", {{"title", "Paint"}, {"projectId", "house"}});
-    const auto keep = [&](const char* id, Json row) {
+    const auto save_setting = [&](const char* id, Json row) {
         row.update({{"id", id}, {"kind", "promo-reference"}, {"projectId", "house"}});
         call("save", {{"kind", "settings"}, {"value", row}});
     };
-    keep("promo-reference-a", {{"quote", "Lovely"}});
-    keep("promo-reference-b", {{"quote", "Quick"}});
+    save_setting("promo-reference-a", {{"quote", "Lovely"}});
+    save_setting("promo-reference-b", {{"quote", "Quick"}});
     call("deleteReference", {{"id", "promo-reference-a"}});
-    EXPECT_EQ(refusal("deleteReference", {{"id", "promo-reference-a"}}), "Record not found");
+    EXPECT_EQ(error_of("deleteReference", {{"id", "promo-reference-a"}}), "Record not found");
     call("deleteEntity", {{"kind", "projects"}, {"id", "house"}});
-    EXPECT_EQ(refusal("deleteReference", {{"id", "promo-reference-b"}}), "Record not found");
+    EXPECT_EQ(error_of("deleteReference", {{"id", "promo-reference-b"}}), "Record not found");
     EXPECT_EQ(todos("list", nullptr)[0]["projectId"], "");
 
     call("deleteEntity", {{"kind", "accounts"}, {"id", "home"}});

@@ -39,17 +39,17 @@ class Repositories : public testing::Test {
         ::setenv("GH_TOKEN", "gho_secret", 1);
         std::ofstream{program()} << script;
         std::filesystem::permissions(program(), std::filesystem::perms::owner_all);
-        says("user", {{"login", "ana"}, {"id", 7}, {"name", "Ana"}});
-        says("user/repos?per_page=100&sort=updated",
-             {{{"full_name", "Ana/Site"}}, {{"full_name", "-x/y"}}, nullptr});
-        says("repos/ana/site", {{"id", 5}, {"full_name", "Ana/Site"}, {"private", true}});
-        says("repos/ana/site/commits?per_page=1",
-             {{{"sha", commit}, {"commit", {{"tree", {{"sha", root}}}}}}});
-        says_tree(root, {entry("docs", "tree", "040000", docs), entry("link", "blob", "120000", docs),
-                         entry("big.md", "blob", "100644", guide, 32'769)});
-        says_tree(docs, Json::array({entry("guide.md", "blob", "100644", guide, 9)}));
-        says("repos/ana/site/git/blobs/" + guide,
-             {{"encoding", "base64"}, {"content", "UMWZw61y\ndcSNa2E=\n"}});
+        set_response("user", {{"login", "ana"}, {"id", 7}, {"name", "Ana"}});
+        set_response("user/repos?per_page=100&sort=updated",
+                     {{{"full_name", "Ana/Site"}}, {{"full_name", "-x/y"}}, nullptr});
+        set_response("repos/ana/site", {{"id", 5}, {"full_name", "Ana/Site"}, {"private", true}});
+        set_response("repos/ana/site/commits?per_page=1",
+                     {{{"sha", commit}, {"commit", {{"tree", {{"sha", root}}}}}}});
+        set_tree(root, {entry("docs", "tree", "040000", docs), entry("link", "blob", "120000", docs),
+                        entry("big.md", "blob", "100644", guide, 32'769)});
+        set_tree(docs, Json::array({entry("guide.md", "blob", "100644", guide, 9)}));
+        set_response("repos/ana/site/git/blobs/" + guide,
+                     {{"encoding", "base64"}, {"content", "UMWZw61y\ndcSNa2E=\n"}});
         const auto db = test.lock();
         store::save_record(*db, Table::accounts, account);
         store::save_record(*db, Table::accounts,
@@ -62,7 +62,7 @@ class Repositories : public testing::Test {
     ~Repositories() override { ::unsetenv("GH_TOKEN"); }
 
     std::string program() const { return tools.path / "gh"; }
-    void says(std::string path, const Json& answer) {
+    void set_response(std::string path, const Json& answer) {
         for (char& c : path)
             if (c == '/' || c == '?' || c == '&') c = '_';
         std::ofstream{tools.path / path} << answer;
@@ -71,18 +71,18 @@ class Repositories : public testing::Test {
                       int size = 0) {
         return {{"path", path}, {"type", type}, {"mode", mode}, {"sha", sha}, {"size", size}};
     }
-    void says_tree(const std::string& id, const Json& entries) {
-        says("repos/ana/site/git/trees/" + id, {{"tree", entries}, {"truncated", false}});
+    void set_tree(const std::string& id, const Json& entries) {
+        set_response("repos/ana/site/git/trees/" + id, {{"tree", entries}, {"truncated", false}});
     }
-    Json wish(const Json& changes = Json::object()) const {
+    Json connection_request(const Json& changes = Json::object()) const {
         Json payload{{"confirmed", true}, {"executable", program()}, {"repository", "Ana/Site"},
                      {"accountId", "c"},  {"agentId", "ada"},        {"projectId", "home"}};
         payload.update(changes);
         return payload;
     }
-    Json connected() {
-        const Json preview = build_github_connect_preview(*test.workspace, github(), wish());
-        return connect(*test.workspace, github(), wish({{"digest", preview["digest"]}}));
+    Json create_connection() {
+        const Json preview = build_github_connect_preview(*test.workspace, github(), connection_request());
+        return connect(*test.workspace, github(), connection_request({{"digest", preview["digest"]}}));
     }
     Json read(const Json& connection, const std::string& path = "docs/guide.md") {
         return preview_data(
@@ -108,12 +108,12 @@ class Repositories : public testing::Test {
     Json account{{"id", "c"}, {"method", "claude-code"}, {"profile", "own"}, {"status", "connected"}};
 };
 
-TEST_F(Repositories, ReachTheRunsThatTheyWereApprovedFor) {
-    const Json connection = connected();
+TEST_F(Repositories, AreAddedOnlyToRunsForWhichTheyWereApproved) {
+    const Json connection = create_connection();
     EXPECT_EQ(connection["repository"], "ana/site");
     EXPECT_EQ(connection["githubIdentity"], (Json{{"id", 7}, {"login", "ana"}}));
     const Json preview = read(connection);
-    EXPECT_EQ((*base::read_json(base::text(preview["data"], "content")))["content"], "Příručka");
+    EXPECT_EQ((*base::parse_json(base::text(preview["data"], "content")))["content"], "Příručka");
     EXPECT_FALSE(request("ada").contains("connectionBindings"));  // previewed, but not approved
 
     const Json snapshot = approve(preview);
@@ -140,16 +140,16 @@ TEST_F(Repositories, ReachTheRunsThatTheyWereApprovedFor) {
     EXPECT_FALSE(request("ada").contains("connectionBindings"));
 }
 
-TEST_F(Repositories, StayWithTheAccountThatTheyWereApprovedFor) {
-    const auto goes_on = [&](Json task) {
-        return runs::go_on_with_next_account(*test.lock(), task, "limit").has_value();
+TEST_F(Repositories, PreventSwitchingToAnotherAccount) {
+    const auto has_access = [&](Json task) {
+        return runs::switch_to_next_account(*test.lock(), task, "limit").has_value();
     };
-    EXPECT_TRUE(goes_on(request("ada")));
-    approve(read(connected()));
-    EXPECT_FALSE(goes_on(request("ada")));
+    EXPECT_TRUE(has_access(request("ada")));
+    approve(read(create_connection()));
+    EXPECT_FALSE(has_access(request("ada")));
 }
 
-TEST_F(Repositories, AreAskedWithoutTheTokensOfTheApp) {
+TEST_F(Repositories, AreRequestedWithoutTokensOfTheEnvironment) {
     EXPECT_EQ(list_repositories(github(), program()), Json::array({"Ana/Site"}));
     std::ifstream asked{tools.path / "asked"};
     EXPECT_EQ((std::string{std::istreambuf_iterator<char>{asked}, {}}),
@@ -157,9 +157,9 @@ TEST_F(Repositories, AreAskedWithoutTheTokensOfTheApp) {
               "application/vnd.github+json\ntoken:  prompt: 1\n");
 }
 
-TEST_F(Repositories, AreReadAnewWhenAnythingHasChanged) {
+TEST_F(Repositories, MustBeReadAgainAfterAnyChange) {
     const char* const changed = "Preview changed, was revoked or expired; read again before approval";
-    const Json connection = connected();
+    const Json connection = create_connection();
     const Json first = read(connection);
     base::TestClock clock{base::now_seconds() + 5};
     const Json second = read(connection);
@@ -169,7 +169,7 @@ TEST_F(Repositories, AreReadAnewWhenAnythingHasChanged) {
     clock.advance(1);
     EXPECT_EQ(failure_of([&] { approve(second); }), changed);
 
-    says("user", {{"login", "ana"}, {"id", 8}});
+    set_response("user", {{"login", "ana"}, {"id", 8}});
     EXPECT_EQ(failure_of([&] { read(connection); }),
               "The active GitHub identity changed. No repository content was fetched; reconnect with a new "
               "preview.");
@@ -177,15 +177,15 @@ TEST_F(Repositories, AreReadAnewWhenAnythingHasChanged) {
     EXPECT_EQ(failure_of([&] { read(connection); }),
               "Connection is disconnected; explicitly review and reconnect");
 
-    const Json again = connected();
+    const Json again = create_connection();
     account["profile"] = "default";
     store::save_record(*test.lock(), Table::accounts, account);
     EXPECT_EQ(failure_of([&] { read(again); }), "AI account profile changed; review this connection again");
 }
 
-TEST_F(Repositories, AreConnectedOnlyAsTheyWereSeen) {
-    const auto refusal = [&](const Json& changes) {
-        return failure_of([&] { connect(*test.workspace, github(), wish(changes)); });
+TEST_F(Repositories, AreConnectedOnlyAsPreviewed) {
+    const auto error_of = [&](const Json& changes) {
+        return failure_of([&] { connect(*test.workspace, github(), connection_request(changes)); });
     };
     const std::pair<Json, const char*> cases[] = {
         {{{"confirmed", "true"}}, "Confirm the selected GitHub identity/repository check first"},
@@ -201,13 +201,13 @@ TEST_F(Repositories, AreConnectedOnlyAsTheyWereSeen) {
         {{{"executable", "/nowhere/gh"}}, "GitHub CLI executable unavailable"},
         {{{"digest", "of something else"}}, "Connection scope or GitHub identity changed; preview again"},
     };
-    for (const auto& [changes, sentence] : cases)
-        EXPECT_EQ(refusal(changes), sentence) << changes;
+    for (const auto& [changes, error] : cases)
+        EXPECT_EQ(error_of(changes), error) << changes;
     EXPECT_TRUE(store::find_records(*test.lock(), Table::settings, {.kind = "service-connection"}).empty());
 }
 
-TEST_F(Repositories, StayConnectedWhileNobodyAnswers) {
-    const std::string id = connected()["id"];
+TEST_F(Repositories, StayConnectedAfterATimeout) {
+    const std::string id = create_connection()["id"];
     const GitHub slow{test.profile.folder, {}, std::chrono::milliseconds{0}};
     EXPECT_EQ(failure_of([&] {
                   check(*test.workspace, slow, {{"id", id}});
@@ -216,8 +216,8 @@ TEST_F(Repositories, StayConnectedWhileNobodyAnswers) {
     EXPECT_EQ(check(*test.workspace, github(), {{"id", id}})["status"], "connected");
 }
 
-TEST_F(Repositories, GiveOnlyPlainTextFiles) {
-    const Json connection = connected();
+TEST_F(Repositories, ProvideOnlyPlainTextFiles) {
+    const Json connection = create_connection();
     const char* const no_path =
         "Choose a regular relative text-file path; hidden/configuration/secret paths are excluded";
     const std::pair<const char*, const char*> cases[] = {
@@ -233,8 +233,8 @@ TEST_F(Repositories, GiveOnlyPlainTextFiles) {
         {"link/guide.md", "Directory links/submodules are not followed"},
         {"big.md", "Choose a regular UTF-8 text file up to 32 KiB; symlinks/submodules are excluded"},
     };
-    for (const auto& [path, sentence] : cases)
-        EXPECT_EQ(failure_of([&] { read(connection, path); }), sentence) << path;
+    for (const auto& [path, error] : cases)
+        EXPECT_EQ(failure_of([&] { read(connection, path); }), error) << path;
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 #include "base/ids.h"
 #include "base/time.h"
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "net/http.h"
 #include "phone/free_port.h"
 #include "standins/redirects.h"
@@ -20,13 +20,13 @@ namespace {
 constexpr const char* channel = "publish-channel:shop";
 constexpr const char* phone_key = "AphoneThatWasLetInHasAKeyOfManyLettersAndDigits";
 
-struct Place {
+struct RecordLocation {
     std::string table;
     std::int64_t row;
     std::string id;
 };
 
-class BrokenRecords : public Story, public WithParamInterface<int> {
+class BrokenRecords : public EndToEndTest, public WithParamInterface<int> {
   protected:
     static constexpr int parts = 4;
 
@@ -49,9 +49,9 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
                    {"credentials", {{"webhook", "https://discord.com/api/webhooks/1/key"}}}}}});
         chat = chat_with("mia", {{"projectId", "garden"}, {"publishChannels", {channel}}});
         const std::string other = chat_with("leo", {{"projectId", "house"}});
-        EXPECT_EQ(end_of(write(chat, "mia", "Where do roses grow?"))["status"], "completed");
-        EXPECT_EQ(end_of(write(other, "leo", "And where do tulips?"))["status"], "completed");
-        EXPECT_EQ(tavrel->end(), 0);
+        EXPECT_EQ(wait_for_end(send_message(chat, "mia", "Where do roses grow?"))["status"], "completed");
+        EXPECT_EQ(wait_for_end(send_message(other, "leo", "And where do tulips?"))["status"], "completed");
+        EXPECT_EQ(tavrel->finish(), 0);
         fill();
         open_tavrel();
     }
@@ -59,9 +59,9 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
     // Copies the test's key to the user's home, since the test writes to the user's workspace too.
     void share_key() const {
         const TestWorkspace first;
-        const std::filesystem::path place = ".config/tavrel/seal.key";
-        base::make_private_folder((home.path / place).parent_path());
-        std::filesystem::copy_file(std::getenv("HOME") / place, home.path / place);
+        const std::filesystem::path key_file = ".config/tavrel/seal.key";
+        base::make_private_folder((home.path / key_file).parent_path());
+        std::filesystem::copy_file(std::getenv("HOME") / key_file, home.path / key_file);
     }
 
     void fill() {
@@ -105,25 +105,25 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
     }
 
     // Whether the chat that the test writes in depends on this record: its agent, account or folder.
-    bool is_needed(const Place& place) const {
+    bool is_needed(const RecordLocation& location) const {
         const std::set<std::string> needed{"claude", "mia", "garden", channel, chat, "workspace-folder"};
-        return needed.contains(place.id) && place.table != "messages";
+        return needed.contains(location.id) && location.table != "messages";
     }
-    std::vector<Place> places() const {
-        std::vector<Place> found;
+    std::vector<RecordLocation> optional_records() const {
+        std::vector<RecordLocation> found;
         Connection db{file(), Connection::read_only};
         for (const std::string& table : store::workspace_tables()) {
             store::Rows rows = db.query("SELECT rowid,* FROM " + table);
             while (rows.next()) {
-                const Place place{table, rows.integer(0), rows.text_copy(1)};
-                if (!is_needed(place)) found.push_back(place);
+                const RecordLocation location{table, rows.integer(0), rows.text_copy(1)};
+                if (!is_needed(location)) found.push_back(location);
             }
         }
         return found;
     }
 
     // Goes through the actions of a day. Returns all failures, or an empty text.
-    std::string walk(int number) {
+    std::string use_app(int number) {
         std::string wrong;
         const auto try_it = [&](const std::string& what, const std::function<void()>& work) {
             try {
@@ -138,8 +138,8 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
         const std::string news = "News " + std::to_string(number);
         try_it("a message", [&] {
             const Json post{{"channel", "Shop"}, {"text", news}, {"at", "2099-01-05 10:00"}};
-            claude_does(says("Roses\n```tavrel-posts\n" + Json::array({post}).dump() + "\n```"));
-            const Json task = end_of(write(chat, "mia", "Write something about roses"));
+            script_claude(answer_with("Roses\n```tavrel-posts\n" + Json::array({post}).dump() + "\n```"));
+            const Json task = wait_for_end(send_message(chat, "mia", "Write something about roses"));
             if (task["status"] != "completed") throw Failure{task.dump()};
         });
         try_it("a post", [&] {
@@ -154,7 +154,7 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
             }));
         });
         try_it("a search", [&] {
-            const Json found = ask("search", {{"query", "roses"}, {"lines", true}});
+            const Json found = call_workspace("search", {{"query", "roses"}, {"lines", true}});
             expect(found["total"].get<int>() >= 1);
         });
         const std::tuple<const char*, const char*, Json> pages[] = {
@@ -202,9 +202,9 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
 
 }  // namespace
 
-TEST_P(BrokenRecords, StopNothingElse) {
-    ASSERT_EQ(walk(0), "");
-    const std::vector<Place> all = places();
+TEST_P(BrokenRecords, DoNotAffectOtherRecords) {
+    ASSERT_EQ(use_app(0), "");
+    const std::vector<RecordLocation> all = optional_records();
     ASSERT_GT(all.size(), 30u);
     for (std::size_t i = static_cast<std::size_t>(GetParam()); i < all.size(); i += parts) {
         const auto& [table, row, id] = all[i];
@@ -218,11 +218,11 @@ TEST_P(BrokenRecords, StopNothingElse) {
         }
         const std::string write = "UPDATE " + table + " SET payload=?2 WHERE rowid=?1";
         db.run(write, row, store::Blob{"broken"});
-        const std::string wrong = walk(static_cast<int>(i) + 1);
+        const std::string wrong = use_app(static_cast<int>(i) + 1);
         // Phones are not let in, but neither are they told that they were removed. That would make them
         // forget the connection.
-        const Matcher<std::string> is_told = MatchesRegex("(\n  phone [^:]*: 503 [^\n]*)+");
-        EXPECT_THAT(wrong, id == "mobile-devices" ? is_told : Eq("")) << table << ' ' << id;
+        const Matcher<std::string> is_reported = MatchesRegex("(\n  phone [^:]*: 503 [^\n]*)+");
+        EXPECT_THAT(wrong, id == "mobile-devices" ? is_reported : Eq("")) << table << ' ' << id;
         db.run(write, row, store::Blob{sealed});
     }
 }

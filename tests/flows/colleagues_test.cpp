@@ -1,13 +1,13 @@
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 
 using namespace testing;
 
 namespace {
 
 // Agents that work on the user's to-do list and ask each other.
-class ColleaguesStory : public Story {
+class AgentCooperation : public EndToEndTest {
   protected:
-    ColleaguesStory() {
+    AgentCooperation() {
         open_tavrel();
         connect_claude();
         chat_with("bob");
@@ -17,7 +17,7 @@ class ColleaguesStory : public Story {
     // Returns Bob's runs that another agent asked for.
     std::vector<Json> questions() {
         std::vector<Json> found;
-        const Json runs = ask("endedRuns", {{"agent", "bob"}});
+        const Json runs = call_workspace("endedRuns", {{"agent", "bob"}});
         for (const Json& run : runs["items"]) {
             if (run.contains("askedBy")) found.push_back(run);
         }
@@ -26,44 +26,45 @@ class ColleaguesStory : public Story {
     std::string chat;
 };
 
-TEST_F(ColleaguesStory, TakeATaskOfThePersonsListAndFinishIt) {
+TEST_F(AgentCooperation, CompletesATodoOfTheUser) {
     const Json todo =
         tavrel->call("todo_action", {{"action", "save"}, {"payload", {{"title", "Water the roses"}}}});
     const std::string id = todo["id"];
-    claude_does(
+    script_claude(
         "use tavrel_agents read_todos {}\n"
         "use tavrel_agents update_todo {\"id\":\"" +
-        id + "\",\"status\":\"done\",\"result\":\"All wet\"}\n" + says("Done"));
-    const Json task = end_of(write(chat, "ada", "What is on the list?"));
+        id + "\",\"status\":\"done\",\"result\":\"All wet\"}\n" + answer_with("Done"));
+    const Json task = wait_for_end(send_message(chat, "ada", "What is on the list?"));
     EXPECT_EQ(task["status"], "completed") << task["error"];
-    EXPECT_THAT(noted("answer").front().get<std::string>(), HasSubstr("Water the roses"));
+    EXPECT_THAT(recorded("answer").front().get<std::string>(), HasSubstr("Water the roses"));
     const Json after = todos()[0];
     EXPECT_EQ(after["status"], "done");
     EXPECT_EQ(after["result"], "All wet");
     EXPECT_EQ(after["updatedBy"], "ada");
 }
 
-TEST_F(ColleaguesStory, AreToldOfThePersonsRecordsWhatThePersonCanReadBefore) {
+TEST_F(AgentCooperation, ShowsTheAddedRecordsBeforeTheApproval) {
     tavrel->call("todo_action", {{"action", "save"}, {"payload", {{"title", "Water the roses"}}}});
     const std::string careful = chat_with("carl", {{"autoApprove", false}});
-    claude.play("read\n" + says("Done"));  // a version that gets its instructions with the message
-    const Json task = write(careful, "carl", "Good morning");
+    // A version that gets its instructions with the message.
+    claude.set_script("read\n" + answer_with("Done"));
+    const Json task = send_message(careful, "carl", "Good morning");
     ASSERT_EQ(task["status"], "waiting-approval");
-    const std::string told = ask("toldAtStart", {{"id", task["id"]}});
-    EXPECT_THAT(told, AllOf(HasSubstr("Water the roses"), HasSubstr("Other agents: bob, ada")));
+    const std::string instructions = call_workspace("toldAtStart", {{"id", task["id"]}});
+    EXPECT_THAT(instructions, AllOf(HasSubstr("Water the roses"), HasSubstr("Other agents: bob, ada")));
 
     tavrel->call("decide_run", {{"id", task["id"]}, {"approve", true}});
-    EXPECT_EQ(end_of(task)["status"], "completed");
-    for (const std::string_view line : base::split(told, '\n'))
+    EXPECT_EQ(wait_for_end(task)["status"], "completed");
+    for (const std::string_view line : base::split(instructions, '\n'))
         EXPECT_THAT(last_request(), HasSubstr(std::string{line}));
 }
 
-TEST_F(ColleaguesStory, ChangeAProjectsCardOnlyWhenThePersonSaysSo) {
+TEST_F(AgentCooperation, ChangesAProjectCardOnlyIfTheUserAccepts) {
     save("projects", {{"id", "garden"}, {"name", "Garden"}});
     const std::string about_garden = chat_with("ada", {{"projectId", "garden"}});
-    claude_does("use tavrel_agents propose_card_update {\"section\":\"now\",\"text\":\"Pruning\"}\n" +
-                says("Proposed"));
-    const Json task = end_of(write(about_garden, "ada", "We prune now"));
+    script_claude("use tavrel_agents propose_card_update {\"section\":\"now\",\"text\":\"Pruning\"}\n" +
+                  answer_with("Proposed"));
+    const Json task = wait_for_end(send_message(about_garden, "ada", "We prune now"));
     ASSERT_EQ(task["cardProposals"].size(), 1u) << task;
     const auto card = [&](const char* action, const Json& payload) {
         return tavrel->call("project_card_action", {{"action", action}, {"payload", payload}});
@@ -75,20 +76,20 @@ TEST_F(ColleaguesStory, ChangeAProjectsCardOnlyWhenThePersonSaysSo) {
     EXPECT_THAT(after["proposals"], IsEmpty());
 }
 
-TEST_F(ColleaguesStory, AskEachOtherOnceAlsoWhenTavrelIsKilled) {
-    claude_does(
+TEST_F(AgentCooperation, AsksOnlyOnceEvenIfTheAppIsKilled) {
+    script_claude(
         "use tavrel_agents update_todo {\"title\":\"Prune\"}\n"
         "use tavrel_agents ask_agent {\"agent\":\"bob\",\"message\":\"Which rose is red?\"}\n" +
-        works_on("Asked") + "sleep 1000\n");
-    const Json task = write(chat, "ada", "Ask Bob");
-    wait_for_a_sign_of(task);
+        report_progress("Asked") + "sleep 1000\n");
+    const Json task = send_message(chat, "ada", "Ask Bob");
+    wait_for_first_step(task);
     tavrel->kill();
 
-    claude_does(says("Ophelia"));
+    script_claude(answer_with("Ophelia"));
     for (int i = 0; i < 2; ++i) {
         open_tavrel();
         const auto has_answer = [&] {
-            const Json runs = ask("endedRuns", {{"agent", "ada"}})["items"];
+            const Json runs = call_workspace("endedRuns", {{"agent", "ada"}})["items"];
             return std::any_of(runs.begin(), runs.end(), [](const Json& run) {
                 return run.contains("answeredBy") && run["status"] == "completed";
             });

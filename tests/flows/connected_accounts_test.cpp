@@ -1,4 +1,4 @@
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "net/form.h"
 #include "net/http.h"
 #include "standins/redirects.h"
@@ -7,9 +7,9 @@ using namespace testing;
 
 namespace {
 
-class Accounts : public Story {
+class ConnectedAccounts : public EndToEndTest {
   protected:
-    Accounts() {
+    ConnectedAccounts() {
         for (const char* const origin : {"https://www.linkedin.com", "https://api.linkedin.com"})
             standins::redirect(origin, linkedin.address());
         linkedin.on("/oauth/v2/accessToken",
@@ -38,10 +38,10 @@ class Accounts : public Story {
         wait_until(begins, "the sign-in begins");
         return session;
     }
-    void say_yes_in_browser() {
-        const std::string page = tavrel->shown("open")["target"];
+    void approve_in_browser() {
+        const std::string page = tavrel->desktop_call("open")["target"];
         ASSERT_THAT(page, StartsWith("https://www.linkedin.com/oauth/v2/authorization?"));
-        for (const auto& [name, value] : net::read_fields(page.substr(page.find('?') + 1)))
+        for (const auto& [name, value] : net::decode_fields(page.substr(page.find('?') + 1)))
             if (name == "state")
                 net::send({.url = "http://127.0.0.1:53583/oauth/callback?code=yes&state=" + value});
     }
@@ -49,7 +49,7 @@ class Accounts : public Story {
     standins::Service linkedin;
 };
 
-TEST_F(Accounts, AreSignedInToInTheBrowserAndPostWhatThePersonApproves) {
+TEST_F(ConnectedAccounts, PublishApprovedPostsAfterABrowserSignIn) {
     open_tavrel();
     connect_claude();
     save("projects", {{"id", "shop"}, {"name", "Shop"}});
@@ -59,7 +59,7 @@ TEST_F(Accounts, AreSignedInToInTheBrowserAndPostWhatThePersonApproves) {
                                      {"clientSecret", "secret-of-ann"},
                                      {"projectId", "shop"}})["id"];
     const Json session = connect_account(id);
-    say_yes_in_browser();
+    approve_in_browser();
     wait_until(
         [&] {
             return account("session", {{"id", session["id"]}})["status"] == "connected";
@@ -73,22 +73,22 @@ TEST_F(Accounts, AreSignedInToInTheBrowserAndPostWhatThePersonApproves) {
     EXPECT_EQ(posting("testChannel", {{"id", channel}})["account"], "Ann's Bakery");
 
     const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"publishChannels", {channel}}});
-    claude_does(says("```tavrel-posts\n[{\"channel\":\"LinkedIn\",\"text\":\"Fresh bread\"}]\n```"));
+    script_claude(answer_with("```tavrel-posts\n[{\"channel\":\"LinkedIn\",\"text\":\"Fresh bread\"}]\n```"));
     Json request = message(chat, "mia", "Write a post");
     request["projectId"] = "shop";
-    end_of(tavrel->call("create_run", request));
+    wait_for_end(tavrel->call("create_run", request));
     Json posts;
-    wait_until([&] { return !(posts = posting("posts")).empty(); }, "Mia's post waits");
+    wait_until([&] { return !(posts = posting("posts")).empty(); }, "Mia's post");
     posting("updatePost", {{"id", posts[0]["id"]}, {"status", "approved"}});
     wait_until([&] { return posting("tick"), (posts = posting("posts"))[0]["status"] == "sent"; },
-               "it goes out");
+               "the publication");
     EXPECT_EQ(posts[0]["url"], "https://www.linkedin.com/feed/update/urn:li:share:17/");
-    const std::vector<net::Incoming> asked = linkedin.requests();
-    EXPECT_EQ(std::ranges::count(asked, "/v2/ugcPosts", &net::Incoming::path), 1);
+    const std::vector<net::ServerRequest> asked = linkedin.requests();
+    EXPECT_EQ(std::ranges::count(asked, "/v2/ugcPosts", &net::ServerRequest::path), 1);
 
     // Neither the files and the error output of the app nor the data for the page may contain a key.
-    EXPECT_THAT(ask("bootstrap").dump(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
-    tavrel->end();
+    EXPECT_THAT(call_workspace("bootstrap").dump(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
+    tavrel->finish();
     EXPECT_THAT(tavrel->errors(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
     for (const auto& [name, bytes] : content_of(tavrel->folder()))
         EXPECT_TRUE(bytes.find("-of-ann") == std::string::npos) << name;

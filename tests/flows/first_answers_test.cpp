@@ -1,4 +1,4 @@
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "net/hosts.h"
 #include "standins/redirects.h"
 
@@ -6,7 +6,7 @@ using namespace testing;
 
 namespace {
 
-TEST_F(Story, APersonGetsAnAnswerFromEachKindOfAccount) {
+TEST_F(EndToEndTest, EveryKindOfAccountAnswers) {
     standins::Service service;
     service.on("/v1/models", Json::parse(R"({"data": [{"id": "large"}]})"));
     service.on(
@@ -16,8 +16,8 @@ TEST_F(Story, APersonGetsAnAnswerFromEachKindOfAccount) {
     service.on("/api/tags", Json::parse(R"({"models": [{"name": "small"}]})"));
     service.on("/api/chat",
                standins::streaming({R"({"message":{"content":"From this computer"},"done":true})"}));
-    claude_does(says("From Claude Code"));
-    standins::redirect(net::outside("mistral"), service.address());
+    script_claude(answer_with("From Claude Code"));
+    standins::redirect(net::service_origin("mistral"), service.address());
     open_tavrel();
 
     save("accounts", {{"id", "cloud"}, {"alias", "Mistral"}, {"provider", "mistral"}, {"method", "api"}});
@@ -38,12 +38,12 @@ TEST_F(Story, APersonGetsAnAnswerFromEachKindOfAccount) {
                  {"local", "small", "From this computer"},
                  {"claude", "", "From Claude Code"}};
     for (const auto& [account, model, answer] : roads) {
-        const std::string chat = ask("newConversation", {{"accountId", account}})["id"];
+        const std::string chat = call_workspace("newConversation", {{"accountId", account}})["id"];
         Json hello = message(chat, "", "Hello");
         hello.update({{"accountId", account}, {"model", model}});
-        const Json task = end_of(tavrel->call("create_run", hello));
+        const Json task = wait_for_end(tavrel->call("create_run", hello));
         EXPECT_EQ(task["status"], "completed") << task["error"];
-        const Json messages = ask("conversation", {{"id", chat}})["messages"];
+        const Json messages = call_workspace("conversation", {{"id", chat}})["messages"];
         ASSERT_EQ(messages.size(), 2u) << account;
         EXPECT_EQ(messages[0]["text"], "Hello");
         EXPECT_EQ(messages[1]["text"], answer);
@@ -51,7 +51,7 @@ TEST_F(Story, APersonGetsAnAnswerFromEachKindOfAccount) {
     EXPECT_THAT(service.requests().back().body, Not(HasSubstr("sk-of-ann")));
 }
 
-TEST_F(Story, AChatGetsItsTitleItsSummaryAndItsNextMessagesByItself) {
+TEST_F(EndToEndTest, AChatGetsItsTitleAndSummaryAutomatically) {
     open_tavrel();
     connect_claude();
     const std::string chat = chat_with("ada", {{"autoApprove", true}});
@@ -62,7 +62,7 @@ TEST_F(Story, AChatGetsItsTitleItsSummaryAndItsNextMessagesByItself) {
     for (int turn = 0; turn < 10; ++turn)
         tasks.push_back(tavrel->call("create_run", request));
     for (const Json& task : tasks)
-        EXPECT_EQ(end_of(task)["status"], "completed");
+        EXPECT_EQ(wait_for_end(task)["status"], "completed");
 
     Json context;
     wait_until(
@@ -72,7 +72,7 @@ TEST_F(Story, AChatGetsItsTitleItsSummaryAndItsNextMessagesByItself) {
         },
         "a summary");
     EXPECT_EQ(context["summarizedThrough"], 20);
-    const Json conversation = ask("conversation", {{"id", chat}});
+    const Json conversation = call_workspace("conversation", {{"id", chat}});
     EXPECT_EQ(conversation["organization"]["title"], "Plant the roses");
     EXPECT_EQ(conversation["messages"].size(), 20u);  // the summary is not a message
 }

@@ -1,10 +1,10 @@
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 
 using namespace testing;
 
 namespace {
 
-class Knowledge : public Story {
+class Knowledge : public EndToEndTest {
   protected:
     Knowledge() {
         open_tavrel();
@@ -26,41 +26,41 @@ class Knowledge : public Story {
     }
 };
 
-TEST_F(Knowledge, AnAgentIsToldThePassageOfADocumentThatWasAddedDuringItsChat) {
+TEST_F(Knowledge, NewDocumentsAreUsedInRunningChats) {
     const std::string chat = chat_with("ada", {{"projectId", "garden"}});
-    claude_does("keep session\n" + says("Hello"));
-    end_of(write(chat, "ada", "Hello"));
+    script_claude("keep session\n" + answer_with("Hello"));
+    wait_for_end(send_message(chat, "ada", "Hello"));
     const std::string file = pdf("tools.pdf", "The green wheelbarrow costs 840 crowns");
-    const Json document = ask("addDocument", {{"path", file}, {"projectId", "garden"}});
+    const Json document = call_workspace("addDocument", {{"path", file}, {"projectId", "garden"}});
     EXPECT_EQ(document["title"], "tools.pdf");
 
     const char* const question = "What does the wheelbarrow cost?";
     const char* const passage = "- [tools.pdf, part 1] The green wheelbarrow costs 840 crowns";
-    EXPECT_TRUE(base::flag(end_of(write(chat, "ada", question)), "resumedSession"));
+    EXPECT_TRUE(base::flag(wait_for_end(send_message(chat, "ada", question)), "resumedSession"));
     EXPECT_THAT(last_request(), HasSubstr(passage));
 
     const std::string elsewhere = chat_with("ben", {{"projectId", "kitchen"}});
-    end_of(write(elsewhere, "ben", question));
+    wait_for_end(send_message(elsewhere, "ben", question));
     EXPECT_THAT(last_request(), Not(HasSubstr("840 crowns")));
-    ask("moveDocument", {{"id", document["id"]}, {"projectId", ""}});
-    end_of(write(elsewhere, "ben", "And now, what does the wheelbarrow cost?"));
+    call_workspace("moveDocument", {{"id", document["id"]}, {"projectId", ""}});
+    wait_for_end(send_message(elsewhere, "ben", "And now, what does the wheelbarrow cost?"));
     EXPECT_THAT(last_request(), HasSubstr(passage));
 
-    ask("deleteDocument", {{"id", document["id"]}});
-    EXPECT_EQ(ask("documents"), Json::array());
+    call_workspace("deleteDocument", {{"id", document["id"]}});
+    EXPECT_EQ(call_workspace("documents"), Json::array());
 }
 
-TEST_F(Knowledge, WhatAnAgentRemembersIsSeenAndForgotten) {
+TEST_F(Knowledge, RememberedNotesCanBeListedAndDeleted) {
     const std::string chat = chat_with("ada", {{"projectId", "garden"}});
-    claude_does(says("The red tulips bloom first"));
-    end_of(write(chat, "ada", "Which tulips bloom first?"));
-    const Json remembered = ask("remembered", {{"projectId", "garden"}});
+    script_claude(answer_with("The red tulips bloom first"));
+    wait_for_end(send_message(chat, "ada", "Which tulips bloom first?"));
+    const Json remembered = call_workspace("remembered", {{"projectId", "garden"}});
     ASSERT_EQ(remembered.size(), 1);
     EXPECT_THAT(remembered[0]["text"].get<std::string>(), HasSubstr("The red tulips bloom first"));
     EXPECT_EQ(remembered[0]["conversationId"], chat);
-    EXPECT_EQ(ask("remembered"), Json::array()) << "it belongs to its project";
-    ask("deleteMemory", {{"id", remembered[0]["id"]}});
-    EXPECT_EQ(ask("remembered", {{"projectId", "garden"}}), Json::array());
+    EXPECT_EQ(call_workspace("remembered"), Json::array()) << "the note belongs to a project";
+    call_workspace("deleteMemory", {{"id", remembered[0]["id"]}});
+    EXPECT_EQ(call_workspace("remembered", {{"projectId", "garden"}}), Json::array());
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "standins/mail.h"
 
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "store/records.h"
 
 using namespace testing;
@@ -10,13 +10,13 @@ namespace {
 
 constexpr const char* mailbox = "publish-channel:ana";
 
-struct Mail : Story {
+struct Mail : EndToEndTest {
     // Saves a mailbox that is switched off, as after a restore. The app can't add mailboxes any more, but a
     // workspace may still contain one.
-    void bring_mailbox() {
+    void save_disabled_mailbox() {
         open_tavrel();
         connect_claude();
-        tavrel->end();
+        tavrel->finish();
         const fs::path file = tavrel->folder() / "workspace.sqlite3";
         ::setenv("HOME", home.path.c_str(), 1);
         store::Workspace workspace{file};
@@ -34,54 +34,56 @@ struct Mail : Story {
         return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
     }
     // Returns what the agent's mail tool answers, "nothing" if the run fails because it has no such tool.
-    std::string read_by(const std::string& chat) {
-        claude_does("use tavrel_mail list_mail {}\n" + says("Read"));
-        if (end_of(write(chat, "ada", "What is new?"))["status"] != "completed") return "nothing";
-        return noted("answer").back();
+    std::string read_mail_in(const std::string& chat) {
+        script_claude("use tavrel_mail list_mail {}\n" + answer_with("Read"));
+        if (wait_for_end(send_message(chat, "ada", "What is new?"))["status"] != "completed")
+            return "nothing";
+        return recorded("answer").back();
     }
 
     standins::MailServer server{home.path / "server"};
 };
 
-TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
+TEST_F(Mail, IsReadableOnlyByTheAssignedAgent) {
     server.receive(1, "Tulips", "on Monday");
-    bring_mailbox();
+    save_disabled_mailbox();
     open_tavrel({{"SSL_CERT_FILE", std::getenv("SSL_CERT_FILE")}});
     const std::string chat = chat_with("ada", {{"publishChannels", {mailbox}}});
-    EXPECT_EQ(read_by(chat), "nothing");
+    EXPECT_EQ(read_mail_in(chat), "nothing");
 
     Json shown = publish("channels", nullptr)[0];
     EXPECT_THAT(shown.dump(), Not(HasSubstr("ret")));
     EXPECT_EQ(publish("testChannel", {{"id", mailbox}})["account"], "ana · 1 messages, 1 unread");
     shown["enabled"] = true;
     publish("saveChannel", {{"value", shown}});
-    EXPECT_THAT(read_by(chat), HasSubstr("Tulips"));
-    claude_does(says("Hello"));
+    EXPECT_THAT(read_mail_in(chat), HasSubstr("Tulips"));
+    script_claude(answer_with("Hello"));
     for (const char* const agent : {"bob", "ada"}) {
-        end_of(write(chat_with(agent, {{"publishChannels", {mailbox}}}), agent, "Say hello"));
+        wait_for_end(send_message(chat_with(agent, {{"publishChannels", {mailbox}}}), agent, "Say hello"));
         EXPECT_THAT(last_request(),
                     HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
     }
 
     // The shared to-do list is for everybody. An agent that reads entries there has not read any mail.
-    claude_does(
+    script_claude(
         "use tavrel_mail list_mail {}\n"
         "use tavrel_agents update_todo {\"title\":\"Plant tulips\",\"owner\":\"anyone\"}\n" +
-        says("Written down"));
-    end_of(write(chat, "ada", "Write it down"));
-    claude_does("use tavrel_agents read_todos {}\n" + says("I plant them"));
-    end_of(write(chat_with("bob"), "bob", "What is to do?"));
-    EXPECT_THAT(noted("answer").back().get<std::string>(), HasSubstr("Plant tulips"));
-    claude_does(says("Hello"));
-    end_of(write(chat_with("ada"), "ada", "Say hello"));
+        answer_with("Written down"));
+    wait_for_end(send_message(chat, "ada", "Write it down"));
+    script_claude("use tavrel_agents read_todos {}\n" + answer_with("I plant them"));
+    wait_for_end(send_message(chat_with("bob"), "bob", "What is to do?"));
+    EXPECT_THAT(recorded("answer").back().get<std::string>(), HasSubstr("Plant tulips"));
+    script_claude(answer_with("Hello"));
+    wait_for_end(send_message(chat_with("ada"), "ada", "Say hello"));
     EXPECT_THAT(last_request(), HasSubstr("asked: What is to do? | answered: I plant them"));
 
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would be sent to that host
-    EXPECT_EQ(tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
-              "A saved password cannot be moved to another service");
+    EXPECT_EQ(
+        tavrel->error_from("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
+        "A saved password cannot be moved to another service");
     publish("deleteChannel", {{"id", mailbox}});
-    EXPECT_EQ(read_by(chat), "nothing");
+    EXPECT_EQ(read_mail_in(chat), "nothing");
     EXPECT_EQ(publish("channels", nullptr), Json::array());
 }
 

@@ -1,4 +1,4 @@
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "pictures/edit.h"
 #include "platform/child.h"
 #include "standins/speech_model.h"
@@ -7,7 +7,7 @@ using testing::SizeIs;
 
 namespace {
 
-class MediaStory : public Story {
+class MediaTest : public EndToEndTest {
   protected:
     Json media(const char* action, const Json& payload) {
         return tavrel->call("promotion_media_action", {{"action", action}, {"payload", payload}});
@@ -40,7 +40,7 @@ class MediaStory : public Story {
     }
     // Returns the last `count` tool answers that the agent has read.
     std::vector<Json> answers(std::size_t count) {
-        const std::vector<Json> all = noted("answer");
+        const std::vector<Json> all = recorded("answer");
         std::vector<Json> read;
         for (std::size_t i = all.size() - count; i < all.size(); ++i)
             read.push_back(Json::parse(all[i].get<std::string>(), nullptr, false));
@@ -50,7 +50,7 @@ class MediaStory : public Story {
 
 }  // namespace
 
-TEST_F(MediaStory, AVideoIsCutAndOneThatWasCutOffSaysSo) {
+TEST_F(MediaTest, AVideoIsTrimmedAndAnInterruptedJobIsReported) {
     open_tavrel();
     save("projects", {{"id", "shop"}, {"name", "Shop"}});
     const std::string source = clip(60);
@@ -67,27 +67,27 @@ TEST_F(MediaStory, AVideoIsCutAndOneThatWasCutOffSaysSo) {
 
     const Json first = start(source, 60);
     const Json second = start(source, 60);
-    EXPECT_EQ(tavrel->refusal("promotion_media_action",
-                              {{"action", "start"}, {"payload", {{"projectId", "shop"}}}}),
+    EXPECT_EQ(tavrel->error_from("promotion_media_action",
+                                 {{"action", "start"}, {"payload", {{"projectId", "shop"}}}}),
               "Two media jobs are already running");
     progress(
         first, [](const Json& payload) { return payload.contains("phase"); }, "begin of the job");
     tavrel->kill();
 
     open_tavrel();
-    const auto is_told = [&](const Json& job) {
+    const auto is_reported = [&](const Json& job) {
         return media("job", {{"id", job["id"]}})["error"] ==
                "Media preparation was interrupted. Start a new job; nothing is automatically replayed";
     };
-    EXPECT_TRUE(is_told(first));
-    EXPECT_TRUE(is_told(second));
+    EXPECT_TRUE(is_reported(first));
+    EXPECT_TRUE(is_reported(second));
     EXPECT_EQ(library(), copies);
     wait_until([&] { return base::entries_of(tavrel->folder() / "promotion-media/jobs").empty(); },
-               "removal of half a video");
+               "the removal of the partial video");
     media("cancel", {{"id", start(source, 60)["id"]}});  // the interrupted jobs don't count toward the limit
 }
 
-TEST_F(MediaStory, AVideoSaysInWritingWhatIsSaidInIt) {
+TEST_F(MediaTest, AVideoGetsCaptions) {
     const auto run = [](const std::vector<std::string>& arguments) {
         const platform::Outcome outcome =
             platform::run_program({.arguments = arguments}, {}, {.output = 8 << 20});
@@ -123,7 +123,7 @@ TEST_F(MediaStory, AVideoSaysInWritingWhatIsSaidInIt) {
     EXPECT_THAT(job["outputs"][0]["edit"]["transcript"].dump(), testing::HasSubstr("report"));
 }
 
-TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
+TEST_F(MediaTest, AnAgentCreatesMediaOnlyForItsProject) {
     open_tavrel();
     connect_claude();
     for (const char* const project : {"shop", "bank"})
@@ -133,30 +133,30 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     const std::string film = clip(3);
     const std::string vault = photo("bank");
     const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"promotionKit", true}});
-    constexpr std::size_t looks = 12;  // each call waits for a limited time
+    constexpr std::size_t polls = 12;  // each call waits for a limited time
     std::string result;
-    for (std::size_t i = 0; i < looks; ++i)
+    for (std::size_t i = 0; i < polls; ++i)
         result += uses("media_job", {{"id", "$id"}});
-    claude_does("use tavrel_marketing read_playbook {\"topic\": \"photo-layouts\"}\n" +
-                uses("list_media", Json::object()) +
-                uses("prepare_media", {{"sources", {first, second}},
-                                       {"formats", {"feed"}},
-                                       {"options", {{"collage", {{"layout", "row"}}}}}}) +
-                result +
-                uses("prepare_media",
-                     {{"sources", {film}}, {"formats", {"portrait"}}, {"options", {{"duration", 1}}}}) +
-                result + uses("view_media", {{"id", vault}}) + says("Both are ready"));
-    const Json task = end_of(write(chat, "mia", "A collage and a short video, please"));
+    script_claude("use tavrel_marketing read_playbook {\"topic\": \"photo-layouts\"}\n" +
+                  uses("list_media", Json::object()) +
+                  uses("prepare_media", {{"sources", {first, second}},
+                                         {"formats", {"feed"}},
+                                         {"options", {{"collage", {{"layout", "row"}}}}}}) +
+                  result +
+                  uses("prepare_media",
+                       {{"sources", {film}}, {"formats", {"portrait"}}, {"options", {{"duration", 1}}}}) +
+                  result + uses("view_media", {{"id", vault}}) + answer_with("Both are ready"));
+    const Json task = wait_for_end(send_message(chat, "mia", "A collage and a short video, please"));
     EXPECT_EQ(task["status"], "completed") << task["error"];
 
-    EXPECT_THAT(noted("answer").front().get<std::string>(), testing::StartsWith("# Collages"));
-    const std::vector<Json> read = answers(4 + 2 * looks);
+    EXPECT_THAT(recorded("answer").front().get<std::string>(), testing::StartsWith("# Collages"));
+    const std::vector<Json> read = answers(4 + 2 * polls);
     EXPECT_THAT(read[0]["assets"], SizeIs(3));
-    const Json& collage = read[1 + looks];
-    const Json& video = read[2 + 2 * looks];
+    const Json& collage = read[1 + polls];
+    const Json& video = read[2 + 2 * polls];
     EXPECT_EQ(collage["status"], "ready") << collage;
     EXPECT_EQ(video["status"], "ready") << video;
-    EXPECT_EQ(noted("answer").back(), "Choose an asset from this run's project library");
+    EXPECT_EQ(recorded("answer").back(), "Choose an asset from this run's project library");
 
     // The results appear below the answer and in the library.
     const Json made = media("runOutputs", {{"runId", task["id"]}});
@@ -167,9 +167,9 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
 
     // Agents of the project "bank" can't see the video.
     const std::string other = chat_with("otto", {{"projectId", "bank"}, {"promotionKit", true}});
-    claude_does(uses("list_media", Json::object()) + uses("media_job", {{"id", video["id"]}}) +
-                says("Nothing"));
-    end_of(write(other, "otto", "What is there?"));
+    script_claude(uses("list_media", Json::object()) + uses("media_job", {{"id", video["id"]}}) +
+                  answer_with("Nothing"));
+    wait_for_end(send_message(other, "otto", "What is there?"));
     EXPECT_THAT(answers(2)[0]["assets"], SizeIs(1));
-    EXPECT_THAT(noted("answer").back().get<std::string>(), testing::HasSubstr("belongs to another chat"));
+    EXPECT_THAT(recorded("answer").back().get<std::string>(), testing::HasSubstr("belongs to another chat"));
 }

@@ -1,7 +1,7 @@
 #include <fstream>
 
 #include "base/time.h"
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "standins/redirects.h"
 
 using namespace testing;
@@ -11,11 +11,11 @@ namespace {
 constexpr const char* channel = "publish-channel:shop";
 
 // A shop whose agent writes posts for a Discord channel. The test stands in for Discord.
-class Posts : public Story {
+class Posts : public EndToEndTest {
   protected:
     Posts() {
         standins::redirect("https://discord.com", discord.address());
-        discord.on("/api/webhooks/1/key", [this](const net::Incoming& request) {
+        discord.on("/api/webhooks/1/key", [this](const net::ServerRequest& request) {
             if (request.method == "GET")
                 return standins::Service::json({{"name", "Shop"}, {"guild_id", "7"}});
             if (request.body.find("Tuesday") != std::string::npos && is_slow)
@@ -47,7 +47,7 @@ class Posts : public Story {
         publish("updatePost", change);
     }
     // Returns how often Discord has received a post with this text.
-    std::size_t arrived(const std::string& text) {
+    std::size_t count_received(const std::string& text) {
         return static_cast<std::size_t>(std::ranges::count_if(discord.requests(), [&](const auto& request) {
             return request.method == "POST" && request.body.find(text) != std::string::npos;
         }));
@@ -55,7 +55,7 @@ class Posts : public Story {
 
     // Overwrites part of the workspace and repairs it. Some records are lost, others are from an older copy.
     void damage_and_repair() {
-        EXPECT_EQ(tavrel->end(), 0);
+        EXPECT_EQ(tavrel->finish(), 0);
         const std::filesystem::path file = tavrel->folder() / "workspace.sqlite3";
         {
             std::fstream opened{file, std::ios::in | std::ios::out | std::ios::binary};
@@ -66,8 +66,8 @@ class Posts : public Story {
         ASSERT_TRUE(tavrel->call("startup_database_status")["error"].is_string());
         tavrel->call("db_health", {{"action", "repair"}, {"salvage", true}});
         tavrel->call("db_health", {{"action", "restart"}});
-        tavrel->shown("restart");
-        EXPECT_EQ(tavrel->end(), 0);
+        tavrel->desktop_call("restart");
+        EXPECT_EQ(tavrel->finish(), 0);
         open_tavrel();
         ASSERT_EQ(tavrel->call("startup_database_status")["error"], nullptr);
     }
@@ -78,14 +78,14 @@ class Posts : public Story {
 
 }  // namespace
 
-TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
+TEST_F(Posts, ArePublishedOnceAtTheirTimes) {
     EXPECT_EQ(publish("testChannel", {{"id", channel}})["account"], "Shop");
     const std::string chat = chat_with("mia", {{"publishChannels", {channel}}});
     Json week = Json::array();
     for (const char* const day : {"Monday", "Tuesday", "Wednesday", "Sunday"})
         week.push_back({{"channel", "Shop"}, {"text", day}, {"at", "2099-01-05 10:00"}});
-    claude_does(says("Here is your week.\n```tavrel-posts\n" + week.dump() + "\n```"));
-    const Json task = end_of(write(chat, "mia", "Posts for next week, please"));
+    script_claude(answer_with("Here is your week.\n```tavrel-posts\n" + week.dump() + "\n```"));
+    const Json task = wait_for_end(send_message(chat, "mia", "Posts for next week, please"));
     EXPECT_EQ(task["status"], "completed");
     EXPECT_THAT(task["requestMessages"][0]["content"],
                 AllOf(HasSubstr("the user approves each post, max 10 posts a day"),
@@ -98,7 +98,7 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     approve("Wednesday", {{"at", base::now_seconds() + 3}, {"exact", true}});
     approve("Sunday");
     tavrel->send("publish_action", {{"action", "tick"}, {"payload", Json::object()}});
-    wait_until([&] { return arrived("Tuesday") == 1; }, "the second post");
+    wait_until([&] { return count_received("Tuesday") == 1; }, "the second post");
     tavrel->kill();
 
     open_tavrel();
@@ -106,9 +106,9 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     EXPECT_EQ(post("Monday")["url"], "https://discord.com/channels/7/8/9");
     EXPECT_EQ(post("Tuesday")["status"], "failed");
     EXPECT_EQ(post("Tuesday")["mayBeOut"], true);
-    wait_until([&] { return publish("tick"), arrived("Wednesday") == 1; }, "the third post");
+    wait_until([&] { return publish("tick"), count_received("Wednesday") == 1; }, "the third post");
     EXPECT_EQ(post("Sunday")["status"], "approved");
-    EXPECT_THAT((std::vector{arrived("Monday"), arrived("Tuesday"), arrived("Sunday")}),
+    EXPECT_THAT((std::vector{count_received("Monday"), count_received("Tuesday"), count_received("Sunday")}),
                 ElementsAre(1, 1, 0));
 
     // The user has checked that the post is not online.
@@ -116,10 +116,10 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     approve("Tuesday");
     publish("tick");
     EXPECT_EQ(post("Tuesday")["status"], "sent");
-    EXPECT_EQ(arrived("Tuesday"), 2u);
+    EXPECT_EQ(count_received("Tuesday"), 2u);
 }
 
-TEST_F(Posts, ThatWereOutBeforeARepairStayOutAndNoneGoesOutAgain) {
+TEST_F(Posts, AreNotPublishedAgainAfterARepair) {
     const std::string chat = chat_with("mia", {{"publishChannels", {channel}}});
     Json week = Json::array();
     std::vector<std::string> texts;
@@ -127,22 +127,22 @@ TEST_F(Posts, ThatWereOutBeforeARepairStayOutAndNoneGoesOutAgain) {
         texts.push_back("Bread " + std::to_string(i) + ' ' + std::string(1500, 'a'));
         week.push_back({{"channel", "Shop"}, {"text", texts.back()}, {"at", "2099-01-05 10:00"}});
     }
-    claude_does(says("Here it is.\n```tavrel-posts\n" + week.dump() + "\n```"));
-    end_of(write(chat, "mia", "Ten posts, please"));
+    script_claude(answer_with("Here it is.\n```tavrel-posts\n" + week.dump() + "\n```"));
+    wait_for_end(send_message(chat, "mia", "Ten posts, please"));
     for (const std::string& text : texts)
         approve(text, {{"at", base::now_seconds() + 2}, {"exact", true}});
-    ask("backup");
+    call_workspace("backup");
     wait_until([&] { return publish("tick"), post(texts.back())["status"] == "sent"; }, "all ten posts");
 
     damage_and_repair();
     publish("tick");
     std::size_t from_copy = 0;
     for (const std::string& text : texts) {
-        EXPECT_EQ(arrived(text), 1u) << text.substr(0, 7);
+        EXPECT_EQ(count_received(text), 1u) << text.substr(0, 7);
         const Json found = post(text);
         const bool asks = base::flag(found, "mayBeOut");  // the user has to check whether the post is online
-        EXPECT_TRUE(asks || base::is_text(found, "status", "sent")) << found;
+        EXPECT_TRUE(asks || base::text_equals(found, "status", "sent")) << found;
         from_copy += asks;
     }
-    EXPECT_GT(from_copy, 0u) << "the damage has met none of them";
+    EXPECT_GT(from_copy, 0u) << "no post was restored from the backup, so this test has checked nothing";
 }

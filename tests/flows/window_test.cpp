@@ -1,7 +1,7 @@
 #include <csignal>
 
 #include "driver.h"
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 #include "platform/child.h"
 #include "platform/folders.h"
 #include "standins/redirects.h"
@@ -26,22 +26,23 @@ void press_once_settled(driver::Page& page, const std::string& button) {
     page.press(button);
 }
 
-std::string in_words(int count) {
+std::string make_words(int count) {
     std::string text;
     for (int i = 0; i < count; ++i)
         text += "longer ";
     return text;
 }
 
-TEST_F(Story, TheFirstAnswerComesInTheWindow) {
+TEST_F(EndToEndTest, TheWindowShowsTheFirstAnswer) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
-    const std::string long_line = in_words(40);
-    claude_does(says("It is 42.\n\n```\n" + long_line + "\n```\n\n| a | b |\n|---|---|\n| " +
-                     std::string(150, 'x') + " | " + std::string(150, 'y') + " |\n\n" + in_words(2000)));
+    const std::string long_line = make_words(40);
+    script_claude(answer_with("It is 42.\n\n```\n" + long_line + "\n```\n\n| a | b |\n|---|---|\n| " +
+                              std::string(150, 'x') + " | " + std::string(150, 'y') + " |\n\n" +
+                              make_words(2000)));
     const driver::Screen screen;
     driver::Page page{screen,
-                      platform::own_program().parent_path() / "tavrel-window-test",
+                      platform::executable_path().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()},
                        {"LANG", "C.UTF-8"},
@@ -83,7 +84,7 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
               true);
 }
 
-TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
+TEST_F(EndToEndTest, TheWindowPlaysAVideoOfTheLibrary) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     const std::string clip = home.path / "clip.mp4";
@@ -92,7 +93,7 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
     ASSERT_EQ(made.status, 0) << made.errors;
     const driver::Screen screen;
     driver::Page page{screen,
-                      platform::own_program().parent_path() / "tavrel-window-test",
+                      platform::executable_path().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()}, {"LANG", "C.UTF-8"}, {"PATH", "/usr/bin:/bin"}}};
     page.run("location.hash = '#/promotion/library'");
@@ -118,11 +119,11 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
               (Json{90, 160, "refused"}));
 }
 
-TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
+TEST_F(EndToEndTest, PostsApprovedInTheWindowArePublished) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     standins::Service discord;
-    discord.on("/api/webhooks/1/key", [](const net::Incoming& request) {
+    discord.on("/api/webhooks/1/key", [](const net::ServerRequest& request) {
         return standins::Service::json(request.method == "GET" ? Json{{"name", "Bakery"}}
                                                                : Json{{"id", "9"}, {"channel_id", "8"}});
     });
@@ -130,10 +131,10 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     Json posts = Json::array();
     for (const char* const text : {"Rye bread", "Žemle"})
         posts.push_back({{"channel", "Bakery"}, {"text", text}});
-    claude_does(says("Here they are.\n```tavrel-posts\n" + posts.dump() + "\n```"));
+    script_claude(answer_with("Here they are.\n```tavrel-posts\n" + posts.dump() + "\n```"));
     const driver::Screen screen;
     driver::Page page{screen,
-                      platform::own_program().parent_path() / "tavrel-window-test",
+                      platform::executable_path().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()},
                        {"LANG", "C.UTF-8"},
@@ -156,24 +157,24 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     page.wait_for("Went out");
     EXPECT_EQ(page.run(too_wide), Json::array());
     const auto sent = [&] {
-        return std::ranges::count(discord.requests(), std::string{"POST"}, &net::Incoming::method);
+        return std::ranges::count(discord.requests(), std::string{"POST"}, &net::ServerRequest::method);
     };
     wait_until([&] { return sent() == 2; }, "both posts on Discord");
 }
 
 // Nobody answers a sign-in, a check, a refresh and a download when the window closes.
-TEST_F(Story, TheWindowClosesWhateverIsAtWork) {
+TEST_F(EndToEndTest, TheWindowClosesWhileWorkIsRunning) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     AgentStandIn silent{home.path / "silent", "claude"};
-    silent.play("stubborn\nsleep 1000");
+    silent.set_script("stubborn\nsleep 1000");
     standins::Service hub;
     hub.on("*", standins::stalling({"begins"}));
     standins::redirect("https://huggingface.co", hub.address());
     standins::choose_speech_model("words");
     const driver::Screen screen;
     driver::Page page{screen,
-                      platform::own_program().parent_path() / "tavrel-window-test",
+                      platform::executable_path().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()},
                        {"LANG", "C.UTF-8"},
@@ -201,7 +202,7 @@ TEST_F(Story, TheWindowClosesWhateverIsAtWork) {
 }
 
 // The window's microphone only plays a beep here, which the small model recognizes as a word.
-TEST_F(Story, SomebodySpeaksInTheWindow) {
+TEST_F(EndToEndTest, TheWindowRecognizesSpeech) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     const std::string model =
@@ -210,11 +211,11 @@ TEST_F(Story, SomebodySpeaksInTheWindow) {
             .output;
     standins::choose_speech_model(model);
     standins::Service hub;
-    hub.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
+    hub.on("/speech-model.bin", {net::make_response("application/octet-stream", model)});
     standins::redirect("https://huggingface.co", hub.address());
     const driver::Screen screen;
     driver::Page page{screen,
-                      platform::own_program().parent_path() / "tavrel-window-test",
+                      platform::executable_path().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()},
                        {"LANG", "C.UTF-8"},

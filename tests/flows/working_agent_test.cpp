@@ -2,14 +2,14 @@
 #include <fstream>
 #include <sys/inotify.h>
 
-#include "flows/story.h"
+#include "flows/end_to_end.h"
 
 using namespace testing;
 
 namespace {
 
 // An agent that may change files in the folder of a project.
-class WorkingAgent : public Story {
+class WorkingAgent : public EndToEndTest {
   protected:
     WorkingAgent() {
         std::filesystem::create_directories(garden / "beds" / "empty");
@@ -36,9 +36,9 @@ const char* const gardening =
     "write new.txt tulips\n"
     "delete old.txt\n";
 
-TEST_F(WorkingAgent, ChangesFilesThatThePersonSeesAndTakesBack) {
-    claude_does(gardening + says("Planted"));
-    const Json task = end_of(write(chat_about_garden("work"), "ada", "Plant tulips"));
+TEST_F(WorkingAgent, ListsItsChangesWhichCanBeReverted) {
+    script_claude(gardening + answer_with("Planted"));
+    const Json task = wait_for_end(send_message(chat_about_garden("work"), "ada", "Plant tulips"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
     const auto after = content_of(garden);
     EXPECT_EQ(after.at("plan.txt"), "roses and tulips\n");
@@ -54,7 +54,7 @@ TEST_F(WorkingAgent, ChangesFilesThatThePersonSeesAndTakesBack) {
     EXPECT_EQ(content_of(garden), after);
 }
 
-TEST_F(WorkingAgent, MayChangeMoreFilesThanARecordCanName) {
+TEST_F(WorkingAgent, MayChangeMoreFilesThanARecordCanList) {
     constexpr int files = 1300;
     std::string folder;
     for (int depth = 0; depth < 13; ++depth)
@@ -63,16 +63,17 @@ TEST_F(WorkingAgent, MayChangeMoreFilesThanARecordCanName) {
     std::string steps;
     for (int i = 0; i < files; ++i)
         steps += "write " + folder + std::to_string(i) + " seeds\n";
-    claude_does(steps + says("Planted"));
-    const Json task = end_of(write(chat_about_garden("work"), "ada", "Plant everything"));
+    script_claude(steps + answer_with("Planted"));
+    const Json task = wait_for_end(send_message(chat_about_garden("work"), "ada", "Plant everything"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
     EXPECT_LT(task["changes"].size(), files);
     EXPECT_EQ(task["changeCount"], files);
 }
 
-TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
-    claude_does(gardening + says("Planted"));
-    const Json task = end_of(write(chat_about_garden("work", {{"isolated", true}}), "ada", "Plant tulips"));
+TEST_F(WorkingAgent, WorksInACopyUntilTheUserAppliesIt) {
+    script_claude(gardening + answer_with("Planted"));
+    const Json task =
+        wait_for_end(send_message(chat_about_garden("work", {{"isolated", true}}), "ada", "Plant tulips"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
     EXPECT_EQ(content_of(garden), before);
     ASSERT_TRUE(task["pendingMerge"]);
@@ -87,7 +88,7 @@ TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
     EXPECT_EQ(content_of(garden), before);
 }
 
-TEST_F(WorkingAgent, TellsWhatItChangedBesideItsFolder) {
+TEST_F(WorkingAgent, ReportsChangesOutsideItsFolder) {
     const std::filesystem::path notes = home.path / "notes";
     const std::filesystem::path scratch = home.path / "scratch";
     std::filesystem::create_directories(notes);
@@ -100,53 +101,57 @@ TEST_F(WorkingAgent, TellsWhatItChangedBesideItsFolder) {
         const Json result{
             {"type", "tool_result"}, {"tool_use_id", file}, {"content", "-"}, {"is_error", is_refused}};
         for (const auto& [type, part] : {std::pair{"assistant", use}, std::pair{"user", result}})
-            steps += "print " + base::write_json({{"type", type}, {"message", {{"content", {part}}}}}) + "\n";
+            steps +=
+                "print " + base::serialize_json({{"type", type}, {"message", {{"content", {part}}}}}) + "\n";
     };
     write_file(garden / "plan.txt", false);
     write_file(scratch / "sums.py", false);
     write_file(notes / "secret.txt", true);
     write_file(notes / "seeds.txt", false);
-    claude_does(steps + says("Planted"));
+    script_claude(steps + answer_with("Planted"));
     const std::string chat = chat_about_garden("full");
-    EXPECT_EQ(end_of(write(chat, "ada", "Plant tulips"))["changedOutside"],
+    EXPECT_EQ(wait_for_end(send_message(chat, "ada", "Plant tulips"))["changedOutside"],
               Json::array({notes / "seeds.txt"}));
     std::filesystem::remove_all(scratch);  // as a cleanup tool may do
-    EXPECT_EQ(end_of(write(chat, "ada", "Plant more"))["changedOutside"], Json::array({notes / "seeds.txt"}));
+    EXPECT_EQ(wait_for_end(send_message(chat, "ada", "Plant more"))["changedOutside"],
+              Json::array({notes / "seeds.txt"}));
 }
 
-TEST_F(WorkingAgent, FindsEarlierChatsAndCopiesWhatWasOpenedToIt) {
-    claude_does(says("The red one is called Ophelia"));
-    end_of(write(chat_about_garden("work"), "ada", "Name the roses"));
+TEST_F(WorkingAgent, SearchesEarlierChatsAndCopiesSharedFolders) {
+    script_claude(answer_with("The red one is called Ophelia"));
+    wait_for_end(send_message(chat_about_garden("work"), "ada", "Name the roses"));
     std::filesystem::create_directories(home.path / "archive" / "2025");
     base::write_file(home.path / "archive" / "2025" / "beds.txt", "north, south");
-    ask("saveAgentFolders", {{"base", home.path / "archive"}, {"allowed", {"2025"}}});
+    call_workspace("saveAgentFolders", {{"base", home.path / "archive"}, {"allowed", {"2025"}}});
 
-    claude_does(
+    script_claude(
         "use tavrel_history search_history {\"query\":\"ophelia\"}\n"
         "use tavrel_projects copy_project {\"project\":\"2025\"}\n" +
-        says("Found"));
-    const Json task = end_of(write(chat_about_garden("work"), "ada", "What do we know?"));
+        answer_with("Found"));
+    const Json task = wait_for_end(send_message(chat_about_garden("work"), "ada", "What do we know?"));
     EXPECT_EQ(task["status"], "completed") << task["error"];
-    EXPECT_THAT(noted("answer"), ElementsAre(HasSubstr("The red one is called Ophelia"), HasSubstr("2025")));
+    EXPECT_THAT(recorded("answer"),
+                ElementsAre(HasSubstr("The red one is called Ophelia"), HasSubstr("2025")));
     EXPECT_EQ(content_of(garden).at("beds.txt"), "north, south");
     tavrel->call("revert_run", {{"id", task["id"]}});
     EXPECT_EQ(content_of(garden), before);
 }
 
-TEST_F(WorkingAgent, TellsWhatItsProgramsLeftSwitchedOff) {
+TEST_F(WorkingAgent, ReportsDisabledAutorunFiles) {
     const char* const script = "import os; os.system('git init -q new; git -C new config core.pager x')";
     const Json call{{"program", "python3"}, {"args", {"-c", script}}};
-    claude_does("use tavrel_work_programs execute " + call.dump() + "\n" + says("Done"));
+    script_claude("use tavrel_work_programs execute " + call.dump() + "\n" + answer_with("Done"));
     const std::string chat = chat_about_garden("work", {{"allowedCommands", {"python3"}}});
-    const Json task = end_of(write(chat, "ada", "Begin a repository"));
+    const Json task = wait_for_end(send_message(chat, "ada", "Begin a repository"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
-    const Json messages = ask("conversation", {{"id", chat}})["messages"];
+    const Json messages = call_workspace("conversation", {{"id", chat}})["messages"];
     EXPECT_THAT(messages.back()["text"], HasSubstr("start by themselves: new/.git/config."));
 }
 
 TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
-    claude_does("ask weeds.txt nettles\nask first.txt tulips\nask second.txt roses\n" + says("Done"));
-    const Json task = write(chat_about_garden("ask", {{"autoApprove", false}}), "ada", "Plant tulips");
+    script_claude("ask weeds.txt nettles\nask first.txt tulips\nask second.txt roses\n" +
+                  answer_with("Done"));
+    const Json task = send_message(chat_about_garden("ask", {{"autoApprove", false}}), "ada", "Plant tulips");
     ASSERT_EQ(task["status"], "waiting-approval");
     EXPECT_THAT(turns(), IsEmpty());
     tavrel->call("decide_run", {{"id", task["id"]}, {"approve", true}});
@@ -166,7 +171,7 @@ TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     };
     answer("weeds.txt", false, false);
     answer("first.txt", true, true);
-    const Json ended = end_of(task);  // the second question was answered by "always"
+    const Json ended = wait_for_end(task);  // the second question was answered by "always"
     EXPECT_EQ(ended["status"], "completed") << ended["error"];
     const auto after = content_of(garden);
     EXPECT_FALSE(after.contains("weeds.txt"));
@@ -174,12 +179,12 @@ TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     EXPECT_EQ(after.at("second.txt"), "roses\n");
 }
 
-TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
-    claude_does("stubborn\nspawn\nwrite plan.txt half\n" + works_on("Planting") + "sleep 1000\n");
+TEST_F(WorkingAgent, StopsWithTheKilledAppAndCanRunAgain) {
+    script_claude("stubborn\nspawn\nwrite plan.txt half\n" + report_progress("Planting") + "sleep 1000\n");
     const std::string chat = chat_about_garden("work");
-    const Json task = write(chat, "ada", "Plant tulips");
-    wait_for_a_sign_of(task);
-    std::vector<Json> processes = noted("spawned");
+    const Json task = send_message(chat, "ada", "Plant tulips");
+    wait_for_first_step(task);
+    std::vector<Json> processes = recorded("spawned");
     processes.push_back(turns().back()["id"]);
     ASSERT_EQ(processes.size(), 2u);
 
@@ -188,20 +193,20 @@ TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
     wait_until([&] { return std::ranges::all_of(processes, is_gone); }, "the end of the agent's processes");
 
     open_tavrel();
-    EXPECT_EQ(ask("task", {{"id", task["id"]}})["status"], "interrupted");
+    EXPECT_EQ(call_workspace("task", {{"id", task["id"]}})["status"], "interrupted");
     tavrel->call("revert_run", {{"id", task["id"]}});
     EXPECT_EQ(content_of(garden), before);
 
-    claude_does(gardening + says("Planted"));
-    const Json again = end_of(write(chat, "ada", "Plant tulips"));
+    script_claude(gardening + answer_with("Planted"));
+    const Json again = wait_for_end(send_message(chat, "ada", "Plant tulips"));
     EXPECT_EQ(again["status"], "completed") << again["error"];
     EXPECT_EQ(again["changes"].size(), 4u);
 }
 
-TEST_F(WorkingAgent, KeepsItsAnswerWhenTavrelIsKilledWhileItIsTested) {
-    claude_does(works_on("Digging") + "write new.txt tulips\n" + says("Planted"));
+TEST_F(WorkingAgent, KeepsItsAnswerIfTheAppIsKilledDuringTheTests) {
+    script_claude(report_progress("Digging") + "write new.txt tulips\n" + answer_with("Planted"));
     const std::string chat = chat_about_garden("full", {{"testCommand", "sleep 1000"}});
-    const Json task = write(chat, "ada", "Plant tulips");
+    const Json task = send_message(chat, "ada", "Plant tulips");
     progress(
         task,
         [](const Json& payload) {
@@ -211,18 +216,18 @@ TEST_F(WorkingAgent, KeepsItsAnswerWhenTavrelIsKilledWhileItIsTested) {
         "the test");
     tavrel->kill();
     open_tavrel();
-    EXPECT_EQ(ask("task", {{"id", task["id"]}})["partialOutput"], "Planted");
+    EXPECT_EQ(call_workspace("task", {{"id", task["id"]}})["partialOutput"], "Planted");
 }
 
 // The run changed nothing. A half-removed copy would look as if the agent had deleted the rest.
-TEST_F(WorkingAgent, DeletesNothingWhenTavrelIsKilledWhileItRemovesACopy) {
+TEST_F(WorkingAgent, DeletesNoFilesIfTheAppIsKilledWhileRemovingACopy) {
     for (int i = 0; i < 1000; ++i)
         std::ofstream{garden / "beds" / std::to_string(i)} << "green";
     before = content_of(garden);
-    claude_does(works_on("Looking") + "wait go\n" + says("Nothing to do"));
-    const Json task = write(chat_about_garden("work", {{"isolated", true}}), "ada", "Look around");
-    wait_for_a_sign_of(task);
-    const std::filesystem::path copy = base::text(ask("task", {{"id", task["id"]}}), "sandbox");
+    script_claude(report_progress("Looking") + "wait go\n" + answer_with("Nothing to do"));
+    const Json task = send_message(chat_about_garden("work", {{"isolated", true}}), "ada", "Look around");
+    wait_for_first_step(task);
+    const std::filesystem::path copy = base::text(call_workspace("task", {{"id", task["id"]}}), "sandbox");
     const base::Descriptor watch{::inotify_init1(IN_CLOEXEC)};
     for (const auto& folder : {copy, copy / "beds"})
         ASSERT_GE(::inotify_add_watch(watch.get(), folder.c_str(), IN_DELETE | IN_MOVE_SELF), 0);
@@ -232,9 +237,11 @@ TEST_F(WorkingAgent, DeletesNothingWhenTavrelIsKilledWhileItRemovesACopy) {
     tavrel->kill();
 
     open_tavrel();
-    const auto is_known = [&] { return !ask("task", {{"id", task["id"]}}).contains("changesUnknown"); };
+    const auto is_known = [&] {
+        return !call_workspace("task", {{"id", task["id"]}}).contains("changesUnknown");
+    };
     wait_until(is_known, "what the run changed");
-    EXPECT_EQ(tavrel->refusal("merge_run", {{"id", task["id"]}, {"apply", true}}),
+    EXPECT_EQ(tavrel->error_from("merge_run", {{"id", task["id"]}, {"apply", true}}),
               "This run has no changes waiting");
     EXPECT_EQ(content_of(garden), before);
 }

@@ -14,14 +14,14 @@ struct FolderCommands : testing::Test {
         return app.call("workspace_folder_action", {{"action", action}, {"payload", payload}});
     }
     std::string refusal(const char* action, const Json& payload = nullptr) {
-        return app.refusal("workspace_folder_action", {{"action", action}, {"payload", payload}});
+        return app.error_from("workspace_folder_action", {{"action", action}, {"payload", payload}});
     }
     Json call(const char* action, const Json& payload = nullptr) {
         return app.call("workspace_call", {{"action", action}, {"payload", payload}});
     }
     TestFolder test;
     const fs::path top = fs::canonical(test.path);
-    Headless app;
+    HeadlessApp app;
 };
 
 TEST_F(FolderCommands, ChooseAndOpenTheWorkingFolder) {
@@ -37,13 +37,13 @@ TEST_F(FolderCommands, ChooseAndOpenTheWorkingFolder) {
     EXPECT_EQ(act("apply", payload)["path"], folder);
     EXPECT_TRUE(act("status")["available"]);
     EXPECT_EQ(act("open")["path"], folder + "/general");
-    EXPECT_EQ(app.shown("open")["target"], folder + "/general");
+    EXPECT_EQ(app.desktop_call("open")["target"], folder + "/general");
     EXPECT_EQ(act("later"), true);
 }
 
 TEST_F(FolderCommands, OpenOnlyWebAddresses) {
     EXPECT_EQ(act("browse", {{"url", "HTTPS://Example.com/a#b"}})["url"], "https://example.com/a#b");
-    EXPECT_EQ(app.shown("open")["target"], "https://example.com/a#b");
+    EXPECT_EQ(app.desktop_call("open")["target"], "https://example.com/a#b");
     EXPECT_EQ(refusal("browse"), "Enter a web address like https://example.com");
     for (const char* const url : {"ftp://example.com", "https://me@example.com"})
         EXPECT_EQ(refusal("browse", {{"url", url}}), "Only http(s) web addresses can be opened");
@@ -51,24 +51,24 @@ TEST_F(FolderCommands, OpenOnlyWebAddresses) {
     const std::string longest = "https://example.com/" + std::string(2028, 'x');
     for (const std::string& url : {longest, std::string{"http://example.com/č"}}) {
         app.call("open_web_link", {{"url", url}});
-        EXPECT_EQ(app.shown("open")["target"], url);
+        EXPECT_EQ(app.desktop_call("open")["target"], url);
     }
     for (const std::string& url :
          {longest + "x", std::string{"https://"}, std::string{"https:///x"},
           std::string{"HTTPS://example.com"}, std::string{"mailto:a@example.com"}, std::string{"file:///etc"},
           std::string{"https://example.com/a b"}, std::string{"https://example.com/?a|b"}})
-        EXPECT_EQ(app.refusal("open_web_link", {{"url", url}}),
+        EXPECT_EQ(app.error_from("open_web_link", {{"url", url}}),
                   "Only web addresses (http or https) open from here");
 }
 
-TEST_F(FolderCommands, ChooseWhatAgentsMayLookInto) {
+TEST_F(FolderCommands, ChooseTheFoldersThatAgentsMayRead) {
     for (const char* const name : {"beta", "Alpha", "Backup 7", ".tavrel-protect"})
         fs::create_directory(top / name);
     fs::create_directory_symlink(top / "beta", top / "link");
     const std::string base = top.string();
     const auto save = [&](const Json& names, const std::string& folder) {
-        return app.refusal("workspace_call", {{"action", "saveAgentFolders"},
-                                              {"payload", {{"base", folder}, {"allowed", names}}}});
+        return app.error_from("workspace_call", {{"action", "saveAgentFolders"},
+                                                 {"payload", {{"base", folder}, {"allowed", names}}}});
     };
     EXPECT_EQ(save({"beta"}, "tests"), "Choose an existing folder");
     EXPECT_EQ(save({"beta"}, base + "/link"), "Choose an existing folder");

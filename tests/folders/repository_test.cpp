@@ -39,11 +39,11 @@ struct Repositories : Test {
     TestFolder test;
     const fs::path top = fs::canonical(test.path);
     const fs::path ran = top / "ran";
-    Headless app;
+    HeadlessApp app;
 };
 
 // Each repository names a program in another way. Plain git would start it for a mere status query.
-TEST_F(Repositories, StartNothingWhenTheirPageOpens) {
+TEST_F(Repositories, RunNoProgramsFromTheirSettings) {
     const std::string project = "new .; echo one > a; echo '* filter=own' > .gitattributes; save first;";
     const std::string traps[][2] = {
         {"clean", "git config filter.own.clean \"touch $1; cat\""},
@@ -80,7 +80,7 @@ TEST_F(Repositories, StartNothingWhenTheirPageOpens) {
         const fs::path folder = make(name, project + trap);
         const std::string touch = "find . -name .gitattributes -exec touch -d '1 minute ago' {} +;";
         shell(folder, touch + "(git status; git log) > /dev/null 2>&1 || true");
-        ASSERT_TRUE(fs::remove(ran)) << "This trap never worked";
+        ASSERT_TRUE(fs::remove(ran)) << "the trap must work with plain git";
 
         shell(folder, touch);
         const Json state = state_of(folder);
@@ -98,7 +98,7 @@ TEST_F(Repositories, StartNothingWhenTheirPageOpens) {
     EXPECT_THAT(fs::directory_iterator(top / "profile" / "repository-views"), fs::directory_iterator{});
 }
 
-TEST_F(Repositories, AreReadWhateverTheirForm) {
+TEST_F(Repositories, AreReadInEveryFormat) {
     const std::string project = "new .; echo one > 'příliš žluť.md'; save first;";
     const std::string change = "; echo two >> 'příliš žluť.md'";
     const Json changed = {{{"status", "M"}, {"path", "\"příliš žluť.md\""}}};

@@ -60,7 +60,7 @@ class WorkFolders : public testing::Test {
     const fs::path profile = top / "profile";
 };
 
-TEST_F(WorkFolders, AreRefusedInPlainWords) {
+TEST_F(WorkFolders, AreRejectedWithAReason) {
     write(top / "file");
     make(top / "Projects" / "tool" / ".git");
     make(top / "my.git.notes");
@@ -87,7 +87,7 @@ TEST_F(WorkFolders, AreRefusedInPlainWords) {
         {(profile / "new").string(), overlaps},
         {top.string(), overlaps},
         {(top / "link").string(), overlaps},
-        {platform::own_program().parent_path().string(), overlaps},
+        {platform::executable_path().parent_path().string(), overlaps},
         {(top / "my.git.notes").string(), ""},
         {(home / "new").string(), ""},
         {(home / "new" / "").string(), ""},
@@ -97,37 +97,37 @@ TEST_F(WorkFolders, AreRefusedInPlainWords) {
     EXPECT_EQ(folders::check_folder_candidate((home / "new" / "").string(), profile), home / "new");
 }
 
-TEST_F(WorkFolders, AreNeverWhereAnAgentProgramKeepsItsSignIn) {
+TEST_F(WorkFolders, CannotBeInTheConfigurationOfAnAgentProgram) {
     live_in_home();
     const fs::path moved = make(home / "tools" / "assistant");
     const fs::path work = make(home / "tools" / "shop");
-    const auto refusal_of = [&](const fs::path& folder) {
+    const auto error_for = [&](const fs::path& folder) {
         return failure_of([&] { folders::check_folder_candidate(folder.string(), profile); });
     };
     for (const char* const variable : {"CODEX_HOME", "CLAUDE_CONFIG_DIR"}) {
-        EXPECT_EQ(refusal_of(moved), "");
+        EXPECT_EQ(error_for(moved), "");
         ::setenv(variable, moved.c_str(), 1);
-        EXPECT_EQ(refusal_of(moved), excluded);
-        EXPECT_EQ(refusal_of(moved / "notes"), excluded);
-        EXPECT_EQ(refusal_of(work), "");
+        EXPECT_EQ(error_for(moved), excluded);
+        EXPECT_EQ(error_for(moved / "notes"), excluded);
+        EXPECT_EQ(error_for(work), "");
         ::setenv(variable, home.c_str(), 1);
-        EXPECT_EQ(refusal_of(work), "") << "with everything in one place, there would be none to work in";
+        EXPECT_EQ(error_for(work), "") << "otherwise no folder in the home folder could be used";
         ::unsetenv(variable);
     }
 }
 
-TEST_F(WorkFolders, AreRefusedOnceTheyAreGone) {
-    const auto refusal_of = [&](const fs::path& folder) {
+TEST_F(WorkFolders, AreRejectedIfMissing) {
+    const auto error_for = [&](const fs::path& folder) {
         return failure_of([&] { folders::approved_folder(folder.string(), profile); });
     };
     const fs::path project = make(top / "work" / "project");
     write(project / ".codex" / "config.toml");  // settings of agent programs are allowed in a project
-    EXPECT_EQ(refusal_of(project), "");
-    EXPECT_EQ(refusal_of(top / "gone"),
+    EXPECT_EQ(error_for(project), "");
+    EXPECT_EQ(error_for(top / "gone"),
               "The approved working folder is unavailable; no fallback directory was used");
 }
 
-TEST_F(WorkFolders, AreSetUpAmongTheDocuments) {
+TEST_F(WorkFolders, AreCreatedInTheDocumentsFolder) {
     save(Table::projects, {{"id", "p"}, {"name", "Plán 7"}});
     live_in_home();
     write(home / "Tavrel", "in the way");
@@ -151,7 +151,7 @@ TEST_F(WorkFolders, AreSetUpAmongTheDocuments) {
     EXPECT_EQ(base::text(*setting, "path"), common.string());
 }
 
-TEST_F(WorkFolders, OfProjectsAreTheirOwn) {
+TEST_F(WorkFolders, AreSeparateForEachProject) {
     const fs::path common = make(top / "common");
     const fs::path own = make(top / "own");
     use_common(common);
@@ -171,7 +171,7 @@ TEST_F(WorkFolders, OfProjectsAreTheirOwn) {
     EXPECT_EQ(refusal("blank"), "Choose a common working folder or link a project folder first");
 }
 
-TEST_F(WorkFolders, OfOldProjectsAreNeverShared) {
+TEST_F(WorkFolders, AreNotSharedByOldProjectsWithTheSameName) {
     use_common(make(top / "common"));
     const auto save_old = [&](const char* id, const char* name, const char* folder) {
         const Json project = {{"id", id}, {"name", name}, {"folder", folder}};
@@ -190,7 +190,7 @@ TEST_F(WorkFolders, OfOldProjectsAreNeverShared) {
               "files were moved.");
 }
 
-TEST_F(WorkFolders, NeverLeadOutOfTheCommonOne) {
+TEST_F(WorkFolders, StayInsideTheCommonFolder) {
     use_common(make(top / "common"));
     fs::create_directory_symlink(make(top / "elsewhere"), top / "common" / "away");
     fs::create_directory_symlink(top / "common", top / "common" / "itself");
@@ -201,7 +201,7 @@ TEST_F(WorkFolders, NeverLeadOutOfTheCommonOne) {
     EXPECT_EQ(refusal("itself"), outside);
 }
 
-TEST_F(WorkFolders, AreChosenAsTheyWerePreviewed) {
+TEST_F(WorkFolders, CanBeChosenOnlyAsPreviewed) {
     const std::string folder = (home / "new").string();
     const auto preview = [&] { return folders::preview_common_folder(*test.lock(), profile, folder); };
     const auto apply = [&](const Json& seen, bool confirmed = true) {

@@ -9,12 +9,12 @@
 #include "import/gemini.h"
 #include "import/inspection.h"
 #include "import/names.h"
-#include "imports/someone.h"
+#include "imports/importing_user.h"
 #include "knowledge/documents.h"
 #include "small_disk.h"
 #include "store/chats/export.h"
 #include "store/deletion.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/failure_of.h"
 #include "store/imports/imports.h"
 #include "store/imports/steps.h"
@@ -24,7 +24,7 @@ using namespace testing;
 namespace {
 
 struct Exports : Test {
-    Someone ann;
+    ImportingUser ann;
 };
 
 Json report(int conversations, int messages) {
@@ -35,23 +35,23 @@ Json report(int conversations, int messages) {
             {"deduplicated", true}};
 }
 
-TEST_F(Exports, OfChatGptComeWithAllTheirBranchesAndOnlyOnce) {
+TEST_F(Exports, OfChatGptKeepBranchesAndAreImportedOnce) {
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
     auto chats = ann.chats();
     EXPECT_THAT(
-        said(chats.at("Watering a cactus")),
+        message_lines(chats.at("Watering a cactus")),
         AllOf(Contains("user: How often do I water a cactus?"), Contains("assistant: Every two weeks."),
               Contains("user: How often do I water a cactus **in winter**?"),
               Contains(StartsWith("assistant: Once a month is enough"))));
     EXPECT_EQ(chats.at("Watering a cactus")["header"]["currentNode"], "answer-again-0001");
     // A chat without a title is named after its first question.
-    EXPECT_THAT(said(chats.at("When does the market open tomorrow?")), SizeIs(2));
+    EXPECT_THAT(message_lines(chats.at("When does the market open tomorrow?")), SizeIs(2));
 
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(0, 0));
     EXPECT_THAT(ann.chats(), SizeIs(5));
 }
 
-TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
+TEST_F(Exports, OfClaudeAreImportedIntoTheChosenProject) {
     save_record(*ann.lock(), store::Table::projects, {{"id", "shop"}, {"name", "Shop"}});
     EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic", "shop"), report(2, 10));
     auto chats = ann.chats();
@@ -62,7 +62,7 @@ TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
 }
 
 // Claude exports each kind of data as a separate archive, and users open them in any order.
-TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
+TEST_F(Exports, OfClaudeMayContainMemoriesBeforeTheirProjects) {
     const auto memories = ann.file("memories-000.json",
                                    R"({"conversations_memory": "Ann runs a flower shop.",
                                        "project_memories": {"0198-a": "The shop opens at nine."}})");
@@ -76,7 +76,7 @@ TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
     EXPECT_TRUE(load_record(*db, store::Table::projects, (*note)["projectId"].get<std::string>()));
 }
 
-TEST_F(Exports, LeaveWhatThePersonHasWrittenSince) {
+TEST_F(Exports, KeepTheUsersEditsWhenImportedAgain) {
     const auto import = [&](const char* said) {
         imports::import_export_parts(
             *ann.workspace,
@@ -86,23 +86,23 @@ TEST_F(Exports, LeaveWhatThePersonHasWrittenSince) {
             *ann.workspace,
             ann.file("memories.json", fmt::format(R"({{"conversations_memory":"{}"}})", said)));
     };
-    const std::tuple<store::Table, const char*, const char*> places[] = {
+    const std::tuple<store::Table, const char*, const char*> records[] = {
         {store::Table::projects, "claude-a", "instructions"},
         {store::Table::memory, "claude-memory-global-0", "text"}};
     import("Be brief.");
     import("Be kind.");
-    for (const auto& [table, id, text] : places) {
+    for (const auto& [table, id, text] : records) {
         Json record = *load_record(*ann.lock(), table, id);
         EXPECT_EQ(record[text], "Be kind.");
         record[text] = "Write in Czech.";
         save_record(*ann.lock(), table, record);
     }
     import("Be quick.");
-    for (const auto& [table, id, text] : places)
+    for (const auto& [table, id, text] : records)
         EXPECT_EQ((*load_record(*ann.lock(), table, id))[text], "Write in Czech.");
 }
 
-TEST_F(Exports, RenewDocumentsWhereThePersonHasMovedThem) {
+TEST_F(Exports, UpdateDocumentsThatTheUserHasMoved) {
     const auto import = [&](const char* said) {
         const std::string document =
             fmt::format(R"({{"uuid":"d","filename":"Prices","content":"{}"}})", said);
@@ -118,12 +118,12 @@ TEST_F(Exports, RenewDocumentsWhereThePersonHasMovedThem) {
     EXPECT_EQ(renewed["scope"], "shared");
 }
 
-TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
+TEST_F(Exports, OfGeminiKeepPromptsWithTheSameTimeSeparate) {
     EXPECT_EQ(ann.import(files / "gemini-takeout.zip", "gemini"), report(3, 8));
     auto chats = ann.chats();
-    EXPECT_THAT(said(chats.at("2026-11-01 What is in this picture?")),
+    EXPECT_THAT(message_lines(chats.at("2026-11-01 What is in this picture?")),
                 ElementsAre("user: What is in this picture?", "assistant: A rose.", "user: Draw a rose"));
-    EXPECT_THAT(said(chats.at("2026-11-02 Which flour is best?")),
+    EXPECT_THAT(message_lines(chats.at("2026-11-02 Which flour is best?")),
                 ElementsAre("user: Which flour is best?",
                             "assistant: Rye & wheat:\nrye\nwheat\nratio = 0.3\nwater = 70",
                             "user: Created Gemini Canvas titled Bread plan",
@@ -132,7 +132,7 @@ TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
               "Rye\t5\t\nOat\t7");
 }
 
-TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
+TEST_F(Exports, OfALaterDateAddOnlyNewMessages) {
     const auto chat = [](const char* messages) {
         return std::string{R"([{"uuid":"c","name":"Trip","chat_messages":[)"} + messages + "]}]";
     };
@@ -141,10 +141,11 @@ TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
     EXPECT_EQ(ann.import(ann.file("a.json", chat(first.c_str())), "anthropic"), report(1, 1));
     EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"),
               report(0, 1));
-    EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
+    EXPECT_THAT(message_lines(ann.chats().at("Trip")),
+                ElementsAre("user: Where to?", "assistant: To the sea"));
 }
 
-TEST_F(Exports, AreKnownAgainWhenTheirAccountIsGone) {
+TEST_F(Exports, AreRecognizedAfterTheirAccountWasDeleted) {
     save_record(*ann.lock(), store::Table::accounts, {{"id", "first"}, {"provider", "anthropic"}});
     ann.import(files / "claude-2025.zip", "anthropic");
     std::ignore = store::delete_with_references(*ann.lock(), "accounts", "first");
@@ -152,7 +153,7 @@ TEST_F(Exports, AreKnownAgainWhenTheirAccountIsGone) {
     EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic"), report(0, 0));
 }
 
-TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
+TEST(LargeExports, ReportAFullDisk) {
     const TestFolder elsewhere;
     std::string text = "[";
     for (int i = 0; i < 60; ++i)
@@ -160,10 +161,10 @@ TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
                             std::string(1 << 20, 'x'));
     base::write_file(elsewhere.path / "large.json", text + "]");
     const SmallDisk disk;
-    if (!disk) GTEST_SKIP() << "nothing can be mounted here";
-    Someone ann;
+    if (!disk) GTEST_SKIP() << "needs to mount a disk";
+    ImportingUser ann;
     EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
-    store::give_back_room(*ann.workspace);  // the app does this in the background
+    store::shrink_workspace(*ann.workspace);  // the app does this in the background
     const auto is_log_empty = [&] {
         const auto db = ann.lock();
         store::Rows rows = db->query("PRAGMA wal_checkpoint(TRUNCATE)");
@@ -185,36 +186,36 @@ TEST(ExportedChats, KeepAllMessagesThatShareAnId) {
     EXPECT_EQ(read.messages.back().source_id, fmt::format("m#{}", count));
 }
 
-TEST_F(Exports, ThatRepeatAConversationGiveTheLastOfThem) {
+TEST_F(Exports, WithARepeatedConversationUseTheLastOne) {
     std::string text = "[";
     for (int i = 0; i < 200; ++i)
         text += R"({"id":"c","title":"Earlier","messages":[{"text":"said"}]},)";
     text += R"({"id":"c","title":"Last","messages":[{"id":"m","text":"said"}]}])";
     EXPECT_EQ(ann.import(ann.file("twice.json", text), "openai"), report(1, 1));
-    EXPECT_THAT(said(ann.chats().at("Last")), ElementsAre("unknown: said"));
+    EXPECT_THAT(message_lines(ann.chats().at("Last")), ElementsAre("unknown: said"));
 }
 
-TEST_F(Exports, LoseNoMessageToAnIdThatCameTwice) {
+TEST_F(Exports, KeepMessagesWithDuplicateIds) {
     const char* const text = R"({"chats":[{"id":"c","title":"Twins","messages":[
         {"id":"m","role":"user","text":"one"},{"id":"m","role":"user","text":"two"}]}]})";
     EXPECT_EQ(ann.import(ann.file("twins.json", text), "openai"), report(1, 2));
     EXPECT_EQ(ann.import(ann.file("twins.json", text), "openai"), report(0, 0));
-    EXPECT_THAT(said(ann.chats().at("Twins")), ElementsAre("user: one", "user: two"));
+    EXPECT_THAT(message_lines(ann.chats().at("Twins")), ElementsAre("user: one", "user: two"));
 }
 
-TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
+TEST_F(Exports, OfTavrelNeedAnAccountOfTheirProvider) {
     const std::string text = R"({"format":"tavrel-conversations","version":1,"conversations":[
         {"tavrelExportVersion":1,"id":"c","title":"Own","source":{"provider":"anthropic"},"messages":[]}]})";
     const auto file = ann.file("own.json", text);
     save_record(*ann.lock(), store::Table::accounts, {{"id", "mine"}, {"provider", "anthropic"}});
     save_record(*ann.lock(), store::Table::accounts, {{"id", "other"}, {"provider", "openai"}});
-    EXPECT_EQ(ann.look_through(file, "tavrel", "other")["error"],
+    EXPECT_EQ(ann.analyze(file, "tavrel", "other")["error"],
               "Choose an account matching the provider recorded in this Tavrel export");
-    EXPECT_EQ(ann.jobs.finish(ann.look_through(file, "tavrel", "mine")["id"], ""), report(1, 0));
+    EXPECT_EQ(ann.jobs.finish(ann.analyze(file, "tavrel", "mine")["id"], ""), report(1, 0));
 }
 
 // Covers accounts whose provider has another name in exports, or that use a program that the user chose.
-TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
+TEST_F(Exports, OfTavrelCanBeImportedFromEveryKindOfAccount) {
     save_record(*ann.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
     const std::string chat = store::create_conversation(*ann.lock(), "own", "", "");
     store::append_message(*ann.lock(), chat, "user", "Hello", Json::object());
@@ -222,24 +223,24 @@ TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
                                                      R"("id":"m","role":"user","content":"Good morning"}})");
     EXPECT_EQ(ann.import(session, "codex"), report(1, 1));
 
-    Someone ben;
+    ImportingUser ben;
     save_record(*ben.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
     for (const auto& [id, loaded] : ann.chats()) {
         const Json& header = loaded["header"];
         const Json exported = store::export_conversation(*ann.lock(), header["id"].get<std::string>());
         const std::string account = header["provider"] == "acp" ? "own" : ben.account_for("codex");
         const Json job =
-            ben.look_through(ben.file("chat.json", base::write_json(exported)), "tavrel", account);
+            ben.analyze(ben.file("chat.json", base::serialize_json(exported)), "tavrel", account);
         ASSERT_EQ(job["status"], "ready") << job;
         ben.jobs.finish(job["id"], "");
     }
     std::vector<std::string> all;
     for (const auto& [title, loaded] : ben.chats())
-        std::ranges::copy(said(loaded), std::back_inserter(all));
+        std::ranges::copy(message_lines(loaded), std::back_inserter(all));
     EXPECT_THAT(all, UnorderedElementsAre("user: Hello", "user: Good morning"));
 }
 
-TEST_F(Exports, OfChatGptFindTheirWayIntoTheProjectsThatTheyNamed) {
+TEST_F(Exports, OfChatGptCanBeMovedToTheirProjects) {
     Json chats = Json::array();
     for (const std::string id : {"first", "second", "moved", "damaged", "other"}) {
         const Json said{{"id", id},
@@ -251,7 +252,7 @@ TEST_F(Exports, OfChatGptFindTheirWayIntoTheProjectsThatTheyNamed) {
                          {"current_node", id},
                          {"mapping", {{id, {{"id", id}, {"message", said}}}}}});
     }
-    ann.import(ann.file("conversations.json", base::write_json(chats)), "openai");
+    ann.import(ann.file("conversations.json", base::serialize_json(chats)), "openai");
     const auto id_of = [account = ann.account_for("openai")](const char* chat) {
         return imports::conversation_id("openai", account, chat);
     };
@@ -271,19 +272,19 @@ TEST_F(Exports, OfChatGptFindTheirWayIntoTheProjectsThatTheyNamed) {
     EXPECT_EQ(imports::list_chatgpt_projects(workspace), Json::array());
 }
 
-TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
-    const auto bring_files = [&] {
+TEST_F(Exports, AttachFilesToTheirMessages) {
+    const auto import_files = [&] {
         return imports::import_chat_files(ann.profile, files / "chatgpt-2026.zip");
     };
     Json none{{"conversations", 0}, {"stored", 0},     {"already", 0}, {"missing", 0},
               {"tooLarge", 0},      {"unreadable", 0}, {"bytes", 0}};
-    EXPECT_EQ(bring_files(), none);
+    EXPECT_EQ(import_files(), none);
 
     ann.import(files / "chatgpt-2026.zip", "openai");
-    Json taken = bring_files();
-    EXPECT_EQ(taken["conversations"], 3);
-    EXPECT_EQ(taken["stored"], 5);
-    EXPECT_EQ(taken["missing"], 0);
+    Json imported = import_files();
+    EXPECT_EQ(imported["conversations"], 3);
+    EXPECT_EQ(imported["stored"], 5);
+    EXPECT_EQ(imported["missing"], 0);
     auto chats = ann.chats();
     std::vector<std::string> names;
     for (const Json& message : chats.at("Poster for the roses")["messages"])
@@ -292,12 +293,12 @@ TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
             EXPECT_GT(std::filesystem::file_size(file["path"].get<std::string>()), 2000);
         }
     EXPECT_THAT(names, ElementsAre("rose.png", "6f0c1a52-77aa-4c0e-9d3e-0a1b2c3d4e5f.png"));
-    taken = bring_files();
-    EXPECT_EQ(taken["stored"], 0);
-    EXPECT_EQ(taken["already"], 5);
+    imported = import_files();
+    EXPECT_EQ(imported["stored"], 0);
+    EXPECT_EQ(imported["already"], 5);
 }
 
-TEST_F(Exports, KeepTheFilesOfAMessageWhichComeInSeveralParts) {
+TEST_F(Exports, AttachFilesFromSeveralParts) {
     const Json asked = {{"id", "asked"},
                         {"author", {{"role", "user"}}},
                         {"content", {{"content_type", "text"}, {"parts", {"Compare these two."}}}},
@@ -311,7 +312,7 @@ TEST_F(Exports, KeepTheFilesOfAMessageWhichComeInSeveralParts) {
                          {"mapping", {{"asked", {{"id", "asked"}, {"message", asked}}}}}}};
     const std::filesystem::path first = ann.folder.path / "first.zip";
     const std::filesystem::path second = ann.folder.path / "second.zip";
-    write_zip(first, {{"conversations.json", base::write_json(chats)},
+    write_zip(first, {{"conversations.json", base::serialize_json(chats)},
                       {"file-AAAAAAAAAAAAAAAAAAAAAA-before.txt", "bare"}});
     write_zip(second, {{"file-BBBBBBBBBBBBBBBBBBBBBB-after.txt", "in bloom"}});
     ann.import(first, "openai");
@@ -324,7 +325,7 @@ TEST_F(Exports, KeepTheFilesOfAMessageWhichComeInSeveralParts) {
     EXPECT_THAT(listed, ElementsAre("before: the garden.txt", "after.txt"));
 }
 
-TEST_F(Exports, BringTheFilesBesideADamagedOne) {
+TEST_F(Exports, AttachTheOtherFilesIfOneIsDamaged) {
     std::string bytes = base::read_file(files / "chatgpt-2026.zip", 64 << 20);
     const std::size_t name = bytes.find("file_0000000011");
     ASSERT_NE(name, std::string::npos);
@@ -332,25 +333,25 @@ TEST_F(Exports, BringTheFilesBesideADamagedOne) {
         bytes[name + 300 + i] ^= 0x55;
     const std::filesystem::path damaged = ann.file("damaged.zip", bytes);
     ann.import(files / "chatgpt-2026.zip", "openai");
-    const Json taken = imports::import_chat_files(ann.profile, damaged);
-    EXPECT_EQ(taken["unreadable"], 1) << taken;
-    EXPECT_EQ(taken["stored"], 4);
+    const Json imported = imports::import_chat_files(ann.profile, damaged);
+    EXPECT_EQ(imported["unreadable"], 1) << imported;
+    EXPECT_EQ(imported["stored"], 4);
 }
 
-TEST_F(Exports, OfGeminiBringTheirPicturesToo) {
+TEST_F(Exports, OfGeminiIncludePictures) {
     ann.import(files / "gemini-takeout.zip", "gemini");
     EXPECT_EQ(imports::import_chat_files(ann.profile, files / "gemini-takeout.zip")["stored"], 1);
     const Json asked = ann.chats().at("2026-11-01 What is in this picture?")["messages"][0];
     EXPECT_EQ(asked["metadata"]["attachments"][0]["name"], "rose.png");
 }
 
-TEST_F(Exports, OfGeminiKeepFilesWithLongNamesApart) {
+TEST_F(Exports, OfGeminiKeepFilesWithLongNamesSeparate) {
     const std::string long_name = "Annual report of the allotment society Sunshine for our members-";
     const Json activity = {{{"title", "Prompted What has changed?"},
                             {"time", "2026-11-01T10:00:00.000Z"},
                             {"attachedFiles", {long_name + "a1b2c3.txt", long_name + "d4e5f6.txt"}}}};
     const std::filesystem::path takeout = ann.folder.path / "takeout.zip";
-    write_zip(takeout, {{"Gemini Apps/MyActivity.json", base::write_json(activity)},
+    write_zip(takeout, {{"Gemini Apps/MyActivity.json", base::serialize_json(activity)},
                         {"Gemini Apps/" + long_name + "a1b2c3.txt", "the draft"},
                         {"Gemini Apps/" + long_name + "d4e5f6.txt", "the final one"}});
     ann.import(takeout, "gemini");
@@ -362,7 +363,7 @@ TEST_F(Exports, OfGeminiKeepFilesWithLongNamesApart) {
     EXPECT_THAT(contents, ElementsAre("the draft", "the final one"));
 }
 
-TEST_F(Exports, TellWhoseConversationsTheyHold) {
+TEST_F(Exports, AreRecognizedByTheirContent) {
     const auto source_of = [](const std::filesystem::path& file) {
         return imports::inspect_files({file.string()})[0]["source"];
     };
@@ -379,7 +380,7 @@ TEST_F(Exports, TellWhoseConversationsTheyHold) {
     EXPECT_EQ(source_of(packed), "openai");
 }
 
-TEST(NamesInExports, LeaveOutWhatMacOsPacksBesideEachFile) {
+TEST(ArchiveMembers, ExcludeMetadataOfMacOs) {
     EXPECT_EQ(imports::export_part("data/projects/0198-a.json"), "projects");
     EXPECT_FALSE(imports::export_part("__MACOSX/data/projects/._0198-a.json"));
     EXPECT_TRUE(imports::is_gemini_activity("Takeout/Gemini Apps/MyActivity.json"));
@@ -387,7 +388,7 @@ TEST(NamesInExports, LeaveOutWhatMacOsPacksBesideEachFile) {
 }
 
 // Pairs of a faulty file and the error message that the user reads.
-TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
+TEST_F(Exports, ThatAreInvalidReportTheReasonAndImportNothing) {
     const std::string whole = base::read_file(files / "chatgpt-2026.zip", 1 << 20);
     constexpr const char* malformed =
         "Import JSON is malformed, unsupported, or cancelled; nothing was committed";
@@ -415,38 +416,38 @@ TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
     }
     EXPECT_THAT(ann.chats(), IsEmpty());
 
-    const auto refusal = [&](const char* name, const char* source, const char* account) {
+    const auto error_of = [&](const char* name, const char* source, const char* account) {
         return failure_of(
             [&] { ann.jobs.begin({.path = ann.folder.path / name, .provider = source}, account); });
     };
     const std::string account = ann.account_for("openai");
     ann.file("Settings.JSON", "{}");
-    EXPECT_EQ(refusal("cut.json", "Codex", ""), "Choose a supported export provider");
-    EXPECT_EQ(refusal("gone.json", "openai", ""), "The selected file no longer exists");
-    EXPECT_EQ(refusal(".", "openai", ""), "Select an export file");
-    EXPECT_EQ(refusal("Settings.JSON", "openai", ""),
+    EXPECT_EQ(error_of("cut.json", "Codex", ""), "Choose a supported export provider");
+    EXPECT_EQ(error_of("gone.json", "openai", ""), "The selected file no longer exists");
+    EXPECT_EQ(error_of(".", "openai", ""), "Select an export file");
+    EXPECT_EQ(error_of("Settings.JSON", "openai", ""),
               "Authentication and configuration files cannot be imported");
-    EXPECT_EQ(refusal("cut.json", "openai", "none"), "Choose a source account");
-    EXPECT_EQ(refusal("cut.json", "anthropic", account.c_str()),
+    EXPECT_EQ(error_of("cut.json", "openai", "none"), "Choose a source account");
+    EXPECT_EQ(error_of("cut.json", "anthropic", account.c_str()),
               "The source account belongs to a different provider");
 }
 
 // Claude lists files for every chat, which gives a note about each. Skipped records have to come first.
-TEST_F(Exports, NameWhatCouldNotBeReadBeforeAnythingElse) {
+TEST_F(Exports, ListSkippedRecordsBeforeOtherWarnings) {
     std::string text = "[";
     for (int i = 0; i < 150; ++i)
         text += fmt::format(R"({{"uuid":"{}","chat_messages":[{{"text":"said","files":[]}}]}},)", i);
-    const Json job = ann.look_through(ann.file("notes.json", text + "{}]"), "anthropic");
+    const Json job = ann.analyze(ann.file("notes.json", text + "{}]"), "anthropic");
     EXPECT_EQ(job["warnings"][0], "Record 151 skipped: Record has no conversation identifier");
     EXPECT_EQ(job["warnings"].size(), 100);
 }
 
-TEST_F(Exports, AreTakenOneAtATimeAndLetGo) {
-    const Json job = ann.look_through(files / "claude-2025.zip", "anthropic");
+TEST_F(Exports, AreImportedOneAtATimeAndCanBeCanceled) {
+    const Json job = ann.analyze(files / "claude-2025.zip", "anthropic");
     EXPECT_EQ(job["count"], 2);
-    EXPECT_EQ(failure_of([&] { ann.look_through(files / "claude-2025.zip", "anthropic"); }),
+    EXPECT_EQ(failure_of([&] { ann.analyze(files / "claude-2025.zip", "anthropic"); }),
               "Finish or cancel the current import first");
-    EXPECT_FALSE(ann.active.begin_alone("restore"));
+    EXPECT_FALSE(ann.active.begin_exclusive("restore"));
     EXPECT_EQ(failure_of([&] { ann.jobs.finish(job["id"], "gone"); }), "Destination project does not exist");
     ann.jobs.cancel(job["id"]);
     EXPECT_EQ(failure_of([&] { ann.jobs.finish(job["id"], ""); }), "Import is not ready; analyze it again");

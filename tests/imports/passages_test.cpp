@@ -1,4 +1,4 @@
-#include "imports/someone.h"
+#include "imports/importing_user.h"
 #include "memory/imported_history.h"
 #include "store/chats/search_indexer.h"
 
@@ -6,8 +6,8 @@ using namespace testing;
 
 namespace {
 
-TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
-    Someone ann;
+TEST(ImportedHistory, FindsRelevantPassagesOfTheProject) {
+    ImportingUser ann;
     for (const char* const id : {"shop", "home"})
         save_record(*ann.lock(), store::Table::projects, {{"id", id}});
     ann.import(ann.file("shop.json", R"([{"id":"a","title":"Prices","messages":[
@@ -18,19 +18,19 @@ TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
     ann.import(ann.file("home.json", R"([{"id":"b","messages":[{"text":"The tulip at home"}]}])"), "openai",
                "home");
     store::SearchIndexer indexer{*ann.workspace};
-    ann.lock()->search_wanted();
+    ann.lock()->wake_indexer();
     wait_until([&] { return index_state(*ann.lock()) == store::IndexState::complete; }, "the index");
 
     const auto found = [&](const char* project, const char* request, const std::string& conversation = "") {
         return memory::imported_history(*ann.lock(), project, request, conversation);
     };
-    const memory::Passages passages = found("shop", "What do TULIPS and the tulip cost?");
+    const memory::HistorySection passages = found("shop", "What do TULIPS and the tulip cost?");
     EXPECT_EQ(passages.count, 2);
     EXPECT_THAT(passages.section,
                 StartsWith("\nRelevant passages from this project's imported chat history"));
     EXPECT_THAT(passages.section, HasSubstr("\n- [Prices] A tulip costs 20 crowns."));
     EXPECT_THAT(passages.section, Not(HasSubstr("at home")));
-    EXPECT_EQ(found("shop", "Petr").count, 0) << "it was private before it was saved as a file";
+    EXPECT_EQ(found("shop", "Petr").count, 0) << "private messages stay private after an export";
     EXPECT_EQ(found("shop", "How do I do it").count, 0);
     EXPECT_EQ(found("", "tulip").count, 0);
     const std::string prices = ann.chats().at("Prices")["header"]["id"];

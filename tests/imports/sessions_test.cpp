@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "import/local_work.h"
-#include "imports/someone.h"
+#include "imports/importing_user.h"
 #include "store/failure_of.h"
 
 using namespace testing;
@@ -14,15 +14,15 @@ constexpr const char* hello = R"({"type":"user","uuid":"1","message":{"role":"us
 
 Json read(const std::string& provider, const std::vector<std::string>& lines) {
     const std::string text = base::join(lines, "\n");
-    const imports::Stream stream = [text, at = std::size_t{0}](char* bytes, std::size_t most) mutable {
-        const std::size_t count = text.copy(bytes, most, at);
+    const imports::Stream stream = [text, at = std::size_t{0}](char* bytes, std::size_t requested) mutable {
+        const std::size_t count = text.copy(bytes, requested, at);
         at += count;
         return count;
     };
     return imports::read_session(stream, provider, false, "by-name");
 }
 
-TEST(Sessions, AreWhatThePersonAndTheAgentSaid) {
+TEST(Sessions, ContainOnlyMessagesOfUserAndAgent) {
     const Json session = read(
         "claude-code",
         {R"({"type":"summary","cwd":"/shop"})", hello,
@@ -38,31 +38,33 @@ TEST(Sessions, AreWhatThePersonAndTheAgentSaid) {
     EXPECT_EQ(session["messages"][1]["content"], "Hi\nthere");
 }
 
-TEST(Sessions, AreNamedAfterWhatWasAsked) {
-    const auto said = [](const std::string& text) {
+TEST(Sessions, AreNamedAfterTheFirstRequest) {
+    const auto message_line = [](const std::string& text) {
         return R"({"type":"response_item","payload":{"type":"message","role":"user","content":[{"type":"input_text","text":")" +
                text + R"("}]}})";
     };
     const auto title = [&](const std::vector<std::string>& lines) { return read("codex", lines)["title"]; };
-    const std::string instructions = said("# AGENTS.md instructions for /home/eva/shop\\n\\nUse tabs.");
-    EXPECT_EQ(title({instructions, said("<environment_context>"), said("Mend the till")}), "Mend the till");
-    EXPECT_EQ(title({said("# AGENTS.md is too long")}), "# AGENTS.md is too long");
+    const std::string instructions =
+        message_line("# AGENTS.md instructions for /home/eva/shop\\n\\nUse tabs.");
+    EXPECT_EQ(title({instructions, message_line("<environment_context>"), message_line("Mend the till")}),
+              "Mend the till");
+    EXPECT_EQ(title({message_line("# AGENTS.md is too long")}), "# AGENTS.md is too long");
     EXPECT_EQ(title({instructions}), "Imported codex session");
 }
 
-TEST(Sessions, ThatCannotBeReadSayWhy) {
-    const auto said = [](const std::string& provider, const std::vector<std::string>& lines) {
+TEST(Sessions, ThatAreInvalidReportTheReason) {
+    const auto message_line = [](const std::string& provider, const std::vector<std::string>& lines) {
         return failure_of([&] { read(provider, lines); });
     };
     constexpr const char* malformed = "Malformed JSONL session; nothing was committed";
     const auto nested = [](int levels) {
         return R"({"a":)" + std::string(levels - 1, '[') + std::string(levels - 1, ']') + "}";
     };
-    EXPECT_EQ(said("claude-code", {hello, "", hello}), malformed);
-    EXPECT_EQ(said("claude-code", {hello, R"({"type":"us)"}), malformed);
-    EXPECT_EQ(said("claude-code", {hello, nested(127)}), "");
-    EXPECT_EQ(said("claude-code", {hello, nested(128)}), malformed);
-    EXPECT_EQ(said("codex", {hello}),
+    EXPECT_EQ(message_line("claude-code", {hello, "", hello}), malformed);
+    EXPECT_EQ(message_line("claude-code", {hello, R"({"type":"us)"}), malformed);
+    EXPECT_EQ(message_line("claude-code", {hello, nested(127)}), "");
+    EXPECT_EQ(message_line("claude-code", {hello, nested(128)}), malformed);
+    EXPECT_EQ(message_line("codex", {hello}),
               "No compatible user/assistant text in selected session; check the CLI source provider");
 }
 
@@ -81,7 +83,7 @@ struct LocalWork : Test {
     ~LocalWork() override { ::unsetenv("QUARN_LOCAL_WORK_HOME"); }
 
     TestFolder home;
-    Someone ann;
+    ImportingUser ann;
 };
 
 TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
@@ -95,22 +97,22 @@ TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
                               {"claude", 3},
                               {"project", nullptr}}));
 
-    const Json taken = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "Flowers");
-    EXPECT_EQ(taken["created"], true);
-    EXPECT_EQ(taken["newConversations"], 3);
-    EXPECT_EQ(taken["skipped"], 1);
+    const Json adopted = ann.jobs.adopt(imports::load_local_work("/home/ann/shop"), "Flowers");
+    EXPECT_EQ(adopted["created"], true);
+    EXPECT_EQ(adopted["newConversations"], 3);
+    EXPECT_EQ(adopted["skipped"], 1);
     auto chats = ann.chats();
-    EXPECT_EQ(chats.at("Prices?")["organization"]["projectId"], taken["projectId"]);
+    EXPECT_EQ(chats.at("Prices?")["organization"]["projectId"], adopted["projectId"]);
     // A subagent's log also contains the ids of its parent; its own id comes first.
     EXPECT_EQ(chats.at("SLOW question")["header"]["sourceId"], "01a0c0de-1111-7222-8333-444455556666");
-    EXPECT_THAT(said(chats.at("How do I water a cactus in winter?")), SizeIs(3));
+    EXPECT_THAT(message_lines(chats.at("How do I water a cactus in winter?")), SizeIs(3));
     EXPECT_EQ(chats.at("SLOW question")["header"]["timestamp"], "2026-12-31T19:37:35.237Z");
 
-    const Json again = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "");
+    const Json again = ann.jobs.adopt(imports::load_local_work("/home/ann/shop"), "");
     EXPECT_EQ(again["created"], false);
     EXPECT_EQ(again["newConversations"], 0);
     EXPECT_EQ(again["newMessages"], 0);
-    EXPECT_EQ(failure_of([] { imports::local_work_in("/gone"); }), "This folder has no sessions any more");
+    EXPECT_EQ(failure_of([] { imports::load_local_work("/gone"); }), "This folder has no sessions any more");
 }
 
 }  // namespace

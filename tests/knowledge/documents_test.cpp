@@ -15,22 +15,23 @@ using store::Table;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-std::string of(std::size_t length, char c = 'x') {
+std::string repeat(std::size_t length, char c = 'x') {
     return std::string(length, c);
 }
 
 TEST(Passages, EndBetweenLinesAndSentences) {
     using Passages = std::vector<std::string>;
-    const std::string sentence = of(499) + ".";
+    const std::string sentence = repeat(499) + ".";
     const struct {
         std::string text;
         Passages passages;
     } cases[] = {
         {" \n\t\n", {}},
         {"one   \ttwo\r\n\n three ", {"one two\nthree"}},
-        {of(500) + "\n" + of(600) + "\n" + of(300), {of(500) + "\n" + of(600), of(300)}},
-        {of(600) + "\n" + of(600) + "\ny", {of(600) + "\n" + of(600), "y"}},
-        {"short\n" + of(2500), {"short", of(1200), of(1200), of(100)}},
+        {repeat(500) + "\n" + repeat(600) + "\n" + repeat(300),
+         {repeat(500) + "\n" + repeat(600), repeat(300)}},
+        {repeat(600) + "\n" + repeat(600) + "\ny", {repeat(600) + "\n" + repeat(600), "y"}},
+        {"short\n" + repeat(2500), {"short", repeat(1200), repeat(1200), repeat(100)}},
         {sentence + " " + sentence + " " + sentence + " End!\nnext",
          {sentence + " " + sentence, sentence + " End!\nnext"}},
     };
@@ -50,7 +51,7 @@ class Documents : public testing::Test {
         base::write_file(test.folder.path / name, text);
         return test.folder.path / name;
     }
-    std::string refusal(std::function<void()> work) {
+    std::string error_of(std::function<void()> work) {
         try {
             work();
         } catch (const Failure& failure) {
@@ -65,11 +66,11 @@ class Documents : public testing::Test {
 
 TEST_F(Documents, AreAddedListedMovedAndDeleted) {
     store::save_record(*db, Table::attachments, {{"id", "other"}, {"kind", "picture"}});
-    const Json document = knowledge::read_document(write(of(200, 'n') + ".md", "Růže\n"));
+    const Json document = knowledge::read_document(write(repeat(200, 'n') + ".md", "Růže\n"));
     const Json added = knowledge::save_document(*db, document, "p");
     const std::string id = added["id"];
     EXPECT_EQ(id.size(), 40);
-    EXPECT_EQ(added["title"], of(160, 'n'));
+    EXPECT_EQ(added["title"], repeat(160, 'n'));
     EXPECT_EQ(added["bytes"], 7);
     EXPECT_EQ(added["chars"], 5);
     EXPECT_EQ(added["passages"], 1);
@@ -79,16 +80,16 @@ TEST_F(Documents, AreAddedListedMovedAndDeleted) {
     const Json shared = knowledge::move_document(*db, id, "");
     EXPECT_EQ(shared["scope"], "shared");
     EXPECT_EQ(shared["projectId"], "");
-    EXPECT_EQ(refusal([&] { knowledge::move_document(*db, id, "gone"); }), "Unknown project");
-    EXPECT_EQ(knowledge::list_documents(*db), Json::array({shared})) << "a refusal changes nothing";
+    EXPECT_EQ(error_of([&] { knowledge::move_document(*db, id, "gone"); }), "Unknown project");
+    EXPECT_EQ(knowledge::list_documents(*db), Json::array({shared})) << "a rejected move changes nothing";
 
-    EXPECT_EQ(refusal([&] { knowledge::delete_document(*db, "other"); }), "Document not found");
+    EXPECT_EQ(error_of([&] { knowledge::delete_document(*db, "other"); }), "Document not found");
     knowledge::delete_document(*db, id);
-    EXPECT_EQ(refusal([&] { knowledge::delete_document(*db, id); }), "Document not found");
+    EXPECT_EQ(error_of([&] { knowledge::delete_document(*db, id); }), "Document not found");
     EXPECT_THAT(knowledge::list_documents(*db), IsEmpty());
 }
 
-TEST_F(Documents, AreReadAsTheyWereWritten) {
+TEST_F(Documents, AreDecodedFromTheirEncoding) {
     using namespace std::string_literals;
     const std::pair<const char*, std::string> files[] = {
         {"list.csv",
@@ -115,8 +116,8 @@ TEST_F(Documents, WithTheSameIdReplaceEachOther) {
     EXPECT_EQ(knowledge::preview_document(*db, "from-export")["text"], "new");
 }
 
-TEST_F(Documents, ShowHowTheyBegin) {
-    const std::string passage = of(1200);
+TEST_F(Documents, HaveAPreviewOfTheirBeginning) {
+    const std::string passage = repeat(1200);
     const auto text_of = [&](std::size_t passages) {
         std::string text;
         for (std::size_t i = 0; i < passages; ++i)

@@ -1,10 +1,10 @@
 #include "app/settings_rows.h"
 #include "base/time.h"
 #include "chat/record_checks.h"
-#include "knowledge/feeds/answers.h"
-#include "knowledge/feeds/day.h"
+#include "knowledge/feeds/day_view.h"
 #include "knowledge/feeds/name_day.h"
 #include "knowledge/feeds/prices.h"
+#include "knowledge/feeds/service_cache.h"
 #include "knowledge/feeds/stocks.h"
 #include "knowledge/feeds/trading.h"
 #include "net/hosts.h"
@@ -21,20 +21,20 @@ namespace {
 constexpr const char* zone = "Europe/Prague";
 constexpr const char* names_path = "/api/V2/today";
 constexpr const char* coins_path = "/api/v3/simple/price";
-constexpr const char* nowhere = "http://127.0.0.1:9";
+constexpr const char* closed_port = "http://127.0.0.1:9";
 
 class Feeds : public Test {
   protected:
     Feeds() {
-        feeds::forget_answers("");
+        feeds::clear_cached_responses("");
         for (const char* const host : {"name-day", "coingecko", "yahoo-1", "yahoo-2", "nasdaq"})
-            standins::redirect(net::outside(host), service.address());
+            standins::redirect(net::service_origin(host), service.address());
         standins::redirect("https://mail.example", service.address());
     }
-    void say_names(const Json& names) { service.on(names_path, {{"data", names}}); }
-    std::vector<std::string> asked() const {
+    void set_names(const Json& names) { service.on(names_path, {{"data", names}}); }
+    std::vector<std::string> requested_paths() const {
         std::vector<std::string> paths;
-        for (const net::Incoming& request : service.requests())
+        for (const net::ServerRequest& request : service.requests())
             paths.push_back(request.path);
         return paths;
     }
@@ -46,8 +46,8 @@ class Feeds : public Test {
     base::TestClock clock{1'800'000'000};
 };
 
-TEST_F(Feeds, KnowWhoseNameDayItIs) {
-    say_names({{"cz", " Čestmír "}, {"sk", "Severín"}});
+TEST_F(Feeds, ReturnTheNameDay) {
+    set_names({{"cz", " Čestmír "}, {"sk", "Severín"}});
     EXPECT_EQ(feeds::name_day("cz", zone),
               (Json{{"names", "Čestmír"}, {"holiday", false}, {"country", "cz"}}));
     EXPECT_EQ(feeds::name_day("sk", zone)["names"], "Severín");
@@ -61,29 +61,29 @@ TEST_F(Feeds, KnowWhoseNameDayItIs) {
         {"Den matek", true}, {"Státní svátek", true}, {"Nový rok a ještě něco", true}, {"Adam, Eva", false}};
     for (const auto& [entry, is_holiday] : entries) {
         clock.advance(300);
-        say_names({{"cz", entry}});
+        set_names({{"cz", entry}});
         EXPECT_EQ(feeds::name_day("cz", zone)["holiday"], is_holiday) << entry;
     }
 }
 
-TEST_F(Feeds, RepeatWhatASilentServiceSaidLast) {
+TEST_F(Feeds, ReturnCachedDataIfTheServiceFails) {
     EXPECT_EQ(feeds::name_day("cz", zone), (Json{{"error", "none"}}));
-    say_names({{"cz", "Čestmír"}});
+    set_names({{"cz", "Čestmír"}});
     EXPECT_FALSE(feeds::name_day("cz", zone).contains("stale"));
     clock.advance(600);
     for (const char* const answer : {"<p>", "[[["}) {
-        service.on(names_path, {net::answer("text/html", answer)});
+        service.on(names_path, {net::make_response("text/html", answer)});
         const Json day = feeds::name_day("cz", zone);
         EXPECT_EQ(day["names"], "Čestmír");
         EXPECT_EQ(day["stale"], true);
     }
     clock.advance(86'400);
     EXPECT_EQ(feeds::name_day("cz", zone), (Json{{"error", "none"}}));  // the cached name was for yesterday
-    say_names({{"cz", "Zdislav"}});
+    set_names({{"cz", "Zdislav"}});
     EXPECT_FALSE(feeds::name_day("cz", zone).contains("stale"));
 }
 
-TEST_F(Feeds, AskForAllCoinsAtOnce) {
+TEST_F(Feeds, RequestAllCoinsAtOnce) {
     service.on(coins_path,
                {{"bitcoin", {{"usd", 98240}, {"usd_24h_change", 1.25}}}, {"dogecoin", {{"usd", "2"}}}});
     const std::vector<feeds::Asset> coins = {{"bitcoin", "BTC"}, {"dogecoin", "DOGE"}, {"BTC", "?"}};
@@ -98,27 +98,27 @@ TEST_F(Feeds, AskForAllCoinsAtOnce) {
     EXPECT_EQ(service.requests().size(), 1);
 }
 
-TEST_F(Feeds, AskOtherExchangesForWhatOneDoesNotTell) {
+TEST_F(Feeds, FallBackToOtherExchanges) {
     const auto chart = [](double price, const Json& before) {
         return Json{
             {"chart",
              {{"result", {{{"meta", {{"regularMarketPrice", price}, {"chartPreviousClose", before}}}}}}}}};
     };
-    const net::Answer refusal = net::answer("text/plain", "Too Many Requests", 429);
-    service.on("/v8/finance/chart/BTC-USD", {{refusal, standins::Service::json(chart(150, 120))}});
-    service.on("/v8/finance/chart/AAPL", {refusal});
+    const net::ServerResponse too_many_requests = net::make_response("text/plain", "Too Many Requests", 429);
+    service.on("/v8/finance/chart/BTC-USD", {{too_many_requests, standins::Service::json(chart(150, 120))}});
+    service.on("/v8/finance/chart/AAPL", {too_many_requests});
     service.on("/api/quote/AAPL/info",
                {{"data", {{"primaryData", {{"lastSalePrice", "$1,243.10"}, {"percentageChange", "UNCH"}}}}}});
-    service.on("/v8/finance/chart/^GSPC", {refusal});
+    service.on("/v8/finance/chart/^GSPC", {too_many_requests});
     const std::vector<feeds::Asset> shares = {{"BTC-USD", "Bitcoin"}, {"AAPL", "AAPL"}, {"^GSPC", "S&P"}};
     const Json expected{
         {"coins",
          {line("Bitcoin", 150.0, 25.0), line("AAPL", 1243.1, nullptr), line("S&P", nullptr, nullptr)}}};
     EXPECT_EQ(feeds::prices("stocks", shares), expected);
-    EXPECT_EQ(asked().size(), 2 + 3 + 2);
+    EXPECT_EQ(requested_paths().size(), 2 + 3 + 2);
 
     clock.advance(120);
-    service.on("/v8/finance/chart/BTC-USD", {refusal});
+    service.on("/v8/finance/chart/BTC-USD", {too_many_requests});
     service.on("/api/quote/AAPL/info", {{"data", nullptr}});
     Json stale = expected;
     stale["stale"] = true;
@@ -126,12 +126,12 @@ TEST_F(Feeds, AskOtherExchangesForWhatOneDoesNotTell) {
     EXPECT_EQ(feeds::prices("stocks", {{"AAPL", "AAPL"}}), (Json{{"error", "Price service unavailable"}}));
 }
 
-TEST_F(Feeds, ReadNumbersAsPeopleDo) {
+TEST_F(Feeds, ParseFormattedNumbers) {
     const std::pair<Json, std::optional<double>> cases[] = {
         {"$1,234.50", 1234.5}, {"-0.52%", -0.52}, {"+1.23%", 1.23}, {" 12 ", 12},
         {"UNCH", {}},          {"", {}},          {12, {}}};
     for (const auto& [text, number] : cases)
-        EXPECT_EQ(feeds::read_shown_number(text), number) << text;
+        EXPECT_EQ(feeds::parse_displayed_number(text), number) << text;
 }
 
 class Trading : public Feeds {
@@ -146,7 +146,7 @@ class Trading : public Feeds {
     TestWorkspace test;
 };
 
-TEST_F(Trading, IsToldByTheLinkedRobot) {
+TEST_F(Trading, ReturnsTheSummaryOfTheLinkedBot) {
     EXPECT_EQ(feeds::trading_summary(nullptr), (Json{{"error", "not-configured"}}));
     save({{"url", "https://mail.example//"}, {"token", "read-token"}});
     service.on("/api/zelbot", {{"date", "2026-03-09"}, {"netPnlUsd", -3}, {"feesUsd", "1.5"}, {"secret", 1}});
@@ -157,59 +157,59 @@ TEST_F(Trading, IsToldByTheLinkedRobot) {
     EXPECT_EQ(service.requests()[0].header("authorization"), "Bearer read-token");
 
     save({{"url", "https://mail.example"}, {"token", ""}});  // a changed link isn't answered from the cache
-    service.on("/api/zelbot", {net::Answer{.status = 401}});
+    service.on("/api/zelbot", {net::ServerResponse{.status = 401}});
     EXPECT_EQ(feeds::trading_summary(link()), (Json{{"error", "Zelmail answered 401"}}));
     save({{"enabled", false}});
     EXPECT_EQ((*link())["token"], "");
     EXPECT_EQ(feeds::trading_summary(link()), (Json{{"error", "not-configured"}}));
 }
 
-TEST_F(Trading, KeepsItsTokenOnSealedLinesToThatHost) {
+TEST_F(Trading, SendsItsTokenOnlyOverTlsToItsHost) {
     standins::Service other;
     other.on("*", {{"date", "2026-03-09"}});
     standins::redirect("http://mail.example", other.address());
     standins::redirect("https://other.example", other.address());
-    const auto lead_to = [&](const char* place) {
-        service.on("/api/zelbot", {net::Answer{.status = 302, .headers = {{"Location", place}}}});
+    const auto redirect_to = [&](const char* target) {
+        service.on("/api/zelbot", {net::ServerResponse{.status = 302, .headers = {{"Location", target}}}});
         save({{"url", "https://mail.example"}, {"token", "read-token"}});
         return feeds::trading_summary(link());
     };
-    EXPECT_EQ(lead_to("http://mail.example/api/zelbot"), (Json{{"error", "Zelmail is unreachable"}}));
+    EXPECT_EQ(redirect_to("http://mail.example/api/zelbot"), (Json{{"error", "Zelmail is unreachable"}}));
     EXPECT_EQ(other.requests().size(), 0);
-    lead_to("https://other.example/api/zelbot");
+    redirect_to("https://other.example/api/zelbot");
     ASSERT_EQ(other.requests().size(), 1);
     EXPECT_EQ(other.requests()[0].header("authorization"), "");
 }
 
-TEST_F(Trading, IsLinkedOverASafeAddressOnly) {
+TEST_F(Trading, RequiresASecureUrlAndAToken) {
     const std::pair<Json, const char*> cases[] = {
         {{{"token", "read-token"}}, "Enter the Zelmail address, e.g. https://zelmail.example"},
         {{{"url", "http://mail.example"}}, "The Zelmail address must start with https://"},
         {{{"url", "https://mail.example/?"}}, "The Zelmail address must start with https://"},
         {{{"url", "https://mail.example"}}, "Enter the ZelBot read token"},
     };
-    for (const auto& [members, refusal] : cases)
-        EXPECT_EQ(failure_of([&] { save(members); }), refusal) << members;
+    for (const auto& [members, error] : cases)
+        EXPECT_EQ(failure_of([&] { save(members); }), error) << members;
 }
 
-TEST_F(Trading, LeavesTheRestOfTheDayUnharmedByASilentService) {
-    say_names({{"cz", "Čestmír"}});
+TEST_F(Trading, IsShownInADayViewWithUnreachableServices) {
+    set_names({{"cz", "Čestmír"}});
     for (const char* const host : {"coingecko", "yahoo-1", "yahoo-2", "nasdaq"})
-        standins::redirect(net::outside(host), nowhere);
-    const auto look = [&] { return feeds::day_at_a_glance(*test.workspace, "cz", zone); };
-    EXPECT_EQ(look()["prices"], (Json{{"coins", Json::array()}}));
+        standins::redirect(net::service_origin(host), closed_port);
+    const auto load_day = [&] { return feeds::load_day_view(*test.workspace, "cz", zone); };
+    EXPECT_EQ(load_day()["prices"], (Json{{"coins", Json::array()}}));
 
     save({{"url", "https://mail.example"}, {"token", "read-token"}});
-    Json day = look();
+    Json day = load_day();
     EXPECT_EQ(day["nameDay"]["names"], "Čestmír");
     EXPECT_EQ(day["prices"], (Json{{"error", "Price service unavailable"}}));
     EXPECT_EQ(day["zelbot"], (Json{{"error", "Zelmail answered 404"}}));
     EXPECT_EQ(day["at"], base::now_seconds());
 
     // With a linked robot, three coins are shown until the user chooses others.
-    standins::redirect(net::outside("coingecko"), service.address());
+    standins::redirect(net::service_origin("coingecko"), service.address());
     service.on(coins_path, Json::object());
-    EXPECT_EQ(look()["prices"]["coins"].size(), 3);
+    EXPECT_EQ(load_day()["prices"]["coins"].size(), 3);
     const Json items = {5,
                         {{"id", "a b"}},
                         {{"id", " one "}},
@@ -219,12 +219,12 @@ TEST_F(Trading, LeavesTheRestOfTheDayUnharmedByASilentService) {
                         {{"id", "five"}}};
     store::save_record(*test.lock(), store::Table::settings,
                        {{"id", "ticker"}, {"kind", "crypto"}, {"items", items}});
-    EXPECT_EQ(look()["prices"]["coins"],
+    EXPECT_EQ(load_day()["prices"]["coins"],
               Json::array({line("one", nullptr, nullptr), line("Twelve and m", nullptr, nullptr),
                            line("three", nullptr, nullptr), line("four", nullptr, nullptr)}));
 }
 
-TEST(UserName, IsANameOrNothing) {
+TEST(UserName, IsNullIfTheLoginIsNoName) {
     const std::tuple<const char*, const char*, Json> cases[] = {{"jana", "x", "Jana"},
                                                                 {"čeněk", "x", "Čeněk"},
                                                                 {"jana-2", "petr", "Petr"},

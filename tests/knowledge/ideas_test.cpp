@@ -20,7 +20,7 @@ class Ideas : public Test {
         standins::redirect("https://mail.example", service.address());
     }
     Json act(const char* action, const Json& payload = nullptr) {
-        return ideas::act(*test.workspace, action, payload);
+        return ideas::run_action(*test.workspace, action, payload);
     }
     std::string refusal_of(const char* action, const Json& payload) {
         return failure_of([&] { act(action, payload); });
@@ -43,7 +43,7 @@ Json shared(const Json& id, const Json& title = "Tea", const Json& done = false)
     return {{"id", id}, {"title", title}, {"done", done}};
 }
 
-TEST_F(Ideas, StandInTheWorkspaceWithTheNewestOnTop) {
+TEST_F(Ideas, AreStoredInTheWorkspaceNewestFirst) {
     EXPECT_EQ(act("list")["tasks"], Json::array());
     const Json first = act("add", {{"text", "  A shelf for tins\n"}});
     const Json second = act("add", {{"text", std::string(2000, 'x')}});
@@ -58,7 +58,7 @@ TEST_F(Ideas, StandInTheWorkspaceWithTheNewestOnTop) {
     EXPECT_EQ(act("list")["tasks"].size(), 1);
 }
 
-TEST_F(Ideas, SayWhatIsWrongAndStayAsTheyWere) {
+TEST_F(Ideas, AreUnchangedByInvalidActions) {
     const Json id = act("add", {{"text", "Tea"}})["id"];
     const std::tuple<const char*, Json, const char*> cases[] = {
         {"add", {{"text", " \u00a0 "}}, "Write the idea in up to 2000 characters"},
@@ -70,15 +70,15 @@ TEST_F(Ideas, SayWhatIsWrongAndStayAsTheyWere) {
         {"delete", {{"id", "gone"}, {"confirmed", true}}, "This idea is no longer in the list"},
         {"Add", nullptr, "Unknown ideas action"},
     };
-    for (const auto& [action, payload, refusal] : cases)
-        EXPECT_EQ(refusal_of(action, payload), refusal) << action << payload;
+    for (const auto& [action, payload, error] : cases)
+        EXPECT_EQ(refusal_of(action, payload), error) << action << payload;
     EXPECT_EQ(act("list")["tasks"][0]["title"], "Tea");
 }
 
 TEST_F(Ideas, AreSharedOnceTheServiceIsLinked) {
     act("add", {{"text", "Mine"}});
     link();
-    service.on(list_path, [](const net::Incoming& request) {
+    service.on(list_path, [](const net::ServerRequest& request) {
         if (request.method == "GET")
             return standins::Service::json({{"tasks", {shared("a"), shared("b"), shared("a", "Again")}}});
         return standins::Service::json({{"task", shared("c", "Map")}}, 201);
@@ -91,7 +91,8 @@ TEST_F(Ideas, AreSharedOnceTheServiceIsLinked) {
     const Json sent{{"text", " Map "}, {"sourceId", "tavrel-1"}, {"confirmed", true}};
     EXPECT_EQ(act("add", sent)["id"], "c");
     EXPECT_EQ(service.requests()[1].header("authorization"), "Bearer shared-token");
-    EXPECT_EQ(base::read_json(service.requests()[1].body), (Json{{"text", "Map"}, {"sourceId", "tavrel-1"}}));
+    EXPECT_EQ(base::parse_json(service.requests()[1].body),
+              (Json{{"text", "Map"}, {"sourceId", "tavrel-1"}}));
     EXPECT_EQ(act("toggle", {{"id", "b"}, {"done", true}, {"confirmed", true}})["done"], true);
     EXPECT_EQ(refusal_of("toggle", {{"id", "b"}, {"done", false}, {"confirmed", true}}),
               "ZelMail did not confirm the idea update");
@@ -106,24 +107,25 @@ TEST_F(Ideas, AreSharedOnceTheServiceIsLinked) {
         {"edit", {{"id", "b"}, {"text", "x"}}, "Unknown shared ideas action"},
         {"disconnect", {{"confirmed", false}}, "Confirm disconnecting shared ideas"},
     };
-    for (const auto& [action, payload, refusal] : cases)
-        EXPECT_EQ(refusal_of(action, payload), refusal) << action << payload;
+    for (const auto& [action, payload, error] : cases)
+        EXPECT_EQ(refusal_of(action, payload), error) << action << payload;
     EXPECT_EQ(service.requests().size(), asked);
 
     EXPECT_EQ(act("disconnect", {{"confirmed", true}})["tasks"][0]["title"], "Mine");
     EXPECT_EQ(stored_link()["token"], "");
 }
 
-TEST_F(Ideas, NeverTakeTheOwnListForASilentSharedOne) {
+TEST_F(Ideas, DoNotFallBackToTheLocalListIfTheServiceFails) {
     const std::string unreachable = "ZelMail shared ideas are unreachable";
-    const std::pair<std::vector<net::Answer>, std::string> cases[] = {
+    const std::pair<std::vector<net::ServerResponse>, std::string> cases[] = {
         {{{.status = 302, .headers = {{"Location", "/elsewhere"}}}},
          "ZelMail shared ideas returned HTTP 302"},
         {{{.status = 401}},
          "ZelMail rejected the shared ideas token; use ZELFLOW_SHARED_TASKS_TOKEN, not the ZelBot read "
          "token"},
-        {{net::answer("text/html", "<p>")}, "ZelMail shared ideas response is not valid JSON"},
-        {{net::answer("text/html", std::string(524'289, ' '))}, "Shared ideas response exceeded 512 KiB"},
+        {{net::make_response("text/html", "<p>")}, "ZelMail shared ideas response is not valid JSON"},
+        {{net::make_response("text/html", std::string(524'289, ' '))},
+         "Shared ideas response exceeded 512 KiB"},
         {{standins::Service::json(Json::array())}, "ZelMail did not return a shared tasks list"},
         {{standins::Service::json({{"tasks", {shared("a b")}}})}, "Invalid shared task identifier"},
         {{standins::Service::json({{"tasks", {shared("a"), shared("a", 5)}}})}, "Invalid shared task title"},
@@ -132,15 +134,15 @@ TEST_F(Ideas, NeverTakeTheOwnListForASilentSharedOne) {
     };
     act("add", {{"text", "Mine"}});
     link();
-    for (const auto& [answers, refusal] : cases) {
+    for (const auto& [answers, error] : cases) {
         service.on(list_path, answers);
-        EXPECT_EQ(refusal_of("list", nullptr), refusal);
+        EXPECT_EQ(refusal_of("list", nullptr), error);
     }
     standins::redirect("https://mail.example", "http://127.0.0.1:9");
     EXPECT_EQ(refusal_of("list", nullptr), unreachable);
 }
 
-TEST_F(Ideas, AreLinkedOverASafeAddressOnly) {
+TEST_F(Ideas, RequireASecureUrlAndAToken) {
     const std::string unsafe =
         "Use an HTTPS address without embedded credentials, query parameters or fragments";
     const std::string token = "Enter the separate ZELFLOW_SHARED_TASKS_TOKEN for shared ideas";
@@ -154,8 +156,8 @@ TEST_F(Ideas, AreLinkedOverASafeAddressOnly) {
         {{{"url", "https://mail.example"}, {"token", "seven77"}}, token},
         {{{"url", "https://mail.example"}, {"token", "two lines\n"}}, token},
     };
-    for (const auto& [members, refusal] : cases)
-        EXPECT_EQ(failure_of([&] { save_link(members); }), refusal) << members;
+    for (const auto& [members, error] : cases)
+        EXPECT_EQ(failure_of([&] { save_link(members); }), error) << members;
     link();
     save_link({{"url", " https://mail.example"}, {"token", "saved"}});
     EXPECT_EQ(stored_link()["token"], "shared-token");

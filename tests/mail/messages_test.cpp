@@ -17,7 +17,7 @@ std::string shown(const Message& message) {
 }
 
 // Messages in the form in which mail programs really write them.
-TEST(Messages, AreReadAsTheirSendersMeantThem) {
+TEST(Messages, AreParsedAsCommonProgramsWriteThem) {
     const std::pair<const char*, const char*> cases[] = {
         {"From: =?UTF-8?B?UGV0ciBEdm/FmcOhaw==?= <petr@example.com>\n"
          "Date: Mon, 7 Dec 2026 09:14:03 +0100\n"
@@ -76,7 +76,7 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
     EXPECT_FALSE(module().read({"\0\1\2 nothing here", 17}));
 }
 
-TEST(Messages, AreReadInAMomentWhateverTheirSendersWantedToHappen) {
+TEST(Messages, AreParsedQuicklyEvenIfMalicious) {
     std::string words;
     while (words.size() < 2'000'000)
         words += "=?a?b?x ";
@@ -89,7 +89,7 @@ TEST(Messages, AreReadInAMomentWhateverTheirSendersWantedToHappen) {
     EXPECT_EQ(message->text, "Hi");
 }
 
-TEST(Messages, GoToOneRealAddressOnly) {
+TEST(Messages, RequireOneValidAddress) {
     for (const char* const good :
          {"petr@example.com", "Petr D <petr@example.com>", "\"Novák, Jan\" <jan@example.cz>",
           "Žofie Malá <zofie@example.cz>", "<a@b.cz>"})
@@ -100,16 +100,17 @@ TEST(Messages, GoToOneRealAddressOnly) {
         EXPECT_FALSE(module().is_address(bad)) << bad;
 }
 
-TEST(Messages, AreWrittenSoThatTheyReadTheSame) {
+TEST(Messages, AreUnchangedAfterWritingAndParsing) {
     const std::string text = "Dobrý den,\n\nposílám.\n.\n" + std::string(2'000, 'x') + "\nFrom here on";
-    const Letter letter = write_letter("Žofie Malá <zofie@example.cz>", "\"Novák, Jan\" <jan@example.cz>",
-                                       "Žluťoučký kůň\r\nBcc: spy@example.com", text);
-    EXPECT_EQ(letter.from + ' ' + letter.to, "zofie@example.cz jan@example.cz");
-    EXPECT_THAT(letter.bytes, Not(HasSubstr("\r\nBcc:")));
-    for (const std::string_view line : base::split(letter.bytes, '\n'))
+    const OutgoingMessage outgoing =
+        write_message("Žofie Malá <zofie@example.cz>", "\"Novák, Jan\" <jan@example.cz>",
+                      "Žluťoučký kůň\r\nBcc: spy@example.com", text);
+    EXPECT_EQ(outgoing.from + ' ' + outgoing.to, "zofie@example.cz jan@example.cz");
+    EXPECT_THAT(outgoing.bytes, Not(HasSubstr("\r\nBcc:")));
+    for (const std::string_view line : base::split(outgoing.bytes, '\n'))
         EXPECT_TRUE(line.empty() || (line.ends_with('\r') && line.size() < 100)) << line;
 
-    const auto message = module().read(letter.bytes);
+    const auto message = module().read(outgoing.bytes);
     ASSERT_TRUE(message);
     EXPECT_EQ(message->sender, "Žofie Malá <zofie@example.cz>");
     EXPECT_EQ(message->subject, "Žluťoučký kůň Bcc: spy@example.com");

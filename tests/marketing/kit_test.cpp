@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "promotion/bakery.h"
-#include "promotion/kit/kit_of_a_run.h"
+#include "promotion/kit/run_kit.h"
 #include "runs/preparation.h"
 #include "store/chats/conversations.h"
 #include "store/failure_of.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 using store::Table;
 using testing::HasSubstr;
@@ -26,20 +26,21 @@ TEST(MarketingKit, HasOneGuideForEachTopic) {
 }
 
 TEST(MarketingKit, IsServedOneGuideAtATime) {
-    const std::vector<std::string> mode{"--marketing-playbook-mcp"};
+    const std::vector<std::string> server_arguments{"--marketing-playbook-mcp"};
     const auto read = [](const Json& arguments) {
         return Json{{"id", 1},
                     {"method", "tools/call"},
                     {"params", {{"name", "read_playbook"}, {"arguments", arguments}}}};
     };
-    const std::vector<Json> answers = ask_server(mode, {{{"id", 1}, {"method", "initialize"}},
-                                                        {{"method", "notifications/initialized"}},
-                                                        {{"id", 2}, {"method", "tools/list"}},
-                                                        read({{"topic", "posting-schedule"}}),
-                                                        read({{"topic", "Posting-Schedule"}}),
-                                                        read({{"topic", "../guides/posting-schedule.md"}}),
-                                                        read({{"topic", "posting-schedule"}, {"more", 1}}),
-                                                        read(Json::object())});
+    const std::vector<Json> answers =
+        ask_server(server_arguments, {{{"id", 1}, {"method", "initialize"}},
+                                      {{"method", "notifications/initialized"}},
+                                      {{"id", 2}, {"method", "tools/list"}},
+                                      read({{"topic", "posting-schedule"}}),
+                                      read({{"topic", "Posting-Schedule"}}),
+                                      read({{"topic", "../guides/posting-schedule.md"}}),
+                                      read({{"topic", "posting-schedule"}, {"more", 1}}),
+                                      read(Json::object())});
     ASSERT_EQ(answers.size(), 7u);
     EXPECT_EQ(answers[0]["serverInfo"]["version"], marketing::manifest()["version"]);
     EXPECT_EQ(answers[1]["tools"][0]["inputSchema"]["properties"]["topic"]["enum"].size(),
@@ -52,7 +53,7 @@ TEST(MarketingKit, IsServedOneGuideAtATime) {
 }
 
 // The agent Mia does the marketing, with an agent program or with a model that only answers.
-TEST(MarketingKit, GoesWithTheRequestsOfWhoeverDoesPromotion) {
+TEST(MarketingKit, IsAddedToRequestsOfPromotionAgents) {
     Bakery bakery;
     const auto ask = [&](const char* method, bool does_promotion) {
         bakery.save(Table::accounts, {{"id", "account"},

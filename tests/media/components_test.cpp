@@ -48,7 +48,7 @@ class Components : public testing::Test {
         return found;
     }
 
-    std::string refusal() const {
+    std::string install_error() const {
         try {
             media::install(profile, component);
             return "none";
@@ -68,15 +68,15 @@ const auto installed =
                 "a/profile/engines/engine-1/receipt.json", "a/profile/engines/install.lock",
                 "a/profile/engines/use.lock");
 
-TEST_F(Components, are_fetched_once_for_all_who_want_them) {
+TEST_F(Components, AreDownloadedOnceForConcurrentCallers) {
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    service.on("/latest", {net::Answer{.status = 302, .headers = {{"Location", "/release.zip"}}}});
-    component.address = service.address() + "/latest";
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    service.on("/latest", {net::ServerResponse{.status = 302, .headers = {{"Location", "/release.zip"}}}});
+    component.url = service.address() + "/latest";
     {
         std::vector<std::jthread> callers;
         for (int i = 0; i < 4; ++i)
-            callers.emplace_back([&] { EXPECT_EQ(refusal(), "none"); });
+            callers.emplace_back([&] { EXPECT_EQ(install_error(), "none"); });
     }
     const fs::path engine = media::install(profile, component);
     EXPECT_EQ(engine, media::find_installed(profile, component));
@@ -86,10 +86,10 @@ TEST_F(Components, are_fetched_once_for_all_who_want_them) {
     EXPECT_EQ(service.requests().size(), 2U);
 }
 
-TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
+TEST_F(Components, AreDownloadedAgainIfModified) {
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    component.address = service.address() + "/release.zip";
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    component.url = service.address() + "/release.zip";
     const fs::path engine = media::install(profile, component);
     const fs::path folder = profile / component.folder;
     const fs::path elsewhere = top.path / "elsewhere";
@@ -112,7 +112,7 @@ TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
         fs::remove_all(elsewhere);
         change();
         EXPECT_THROW(media::find_installed(profile, component), Failure);
-        EXPECT_EQ(refusal(), "none");
+        EXPECT_EQ(install_error(), "none");
         EXPECT_EQ(media::find_installed(profile, component), engine);
         EXPECT_TRUE(fs::is_directory(fs::symlink_status(folder)));
     }
@@ -120,43 +120,43 @@ TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
     EXPECT_TRUE(fs::exists(elsewhere / "kept"));
 }
 
-TEST_F(Components, come_back_where_a_repair_was_cut_off) {
+TEST_F(Components, AreRestoredAfterAnInterruptedRepair) {
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    component.address = service.address() + "/release.zip";
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    component.url = service.address() + "/release.zip";
     const fs::path engine = media::install(profile, component);
     const fs::path folder = profile / component.folder;
-    EXPECT_EQ(base::read_json(base::read_file(folder / "receipt.json", 4096))->at("archiveSha256"),
+    EXPECT_EQ(base::parse_json(base::read_file(folder / "receipt.json", 4096))->at("archiveSha256"),
               component.sha256);
 
-    const fs::path aside = folder.parent_path() / "previous-a1b2c3";
-    fs::create_directory(aside);
-    fs::rename(folder, aside / folder.filename());
-    EXPECT_EQ(refusal(), "none");
+    const fs::path previous = folder.parent_path() / "previous-a1b2c3";
+    fs::create_directory(previous);
+    fs::rename(folder, previous / folder.filename());
+    EXPECT_EQ(install_error(), "none");
     EXPECT_EQ(media::find_installed(profile, component), engine);
-    EXPECT_FALSE(fs::exists(aside));
+    EXPECT_FALSE(fs::exists(previous));
     EXPECT_EQ(service.requests().size(), 1U);
 }
 
-TEST_F(Components, are_not_replaced_while_they_run) {
+TEST_F(Components, AreNotReplacedWhileInUse) {
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    component.address = service.address() + "/release.zip";
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    component.url = service.address() + "/release.zip";
     const fs::path engine = media::install(profile, component);
     {
-        const auto first = media::hold_installed(profile, component);
-        const auto second = media::hold_installed(profile, component);
+        const auto first = media::lock_installed(profile, component);
+        const auto second = media::lock_installed(profile, component);
         base::write_file(engine, "something else");
-        EXPECT_EQ(refusal(), "Finish running media jobs before repairing the video engine");
+        EXPECT_EQ(install_error(), "Finish running media jobs before repairing the video engine");
     }
-    EXPECT_EQ(refusal(), "none");
+    EXPECT_EQ(install_error(), "none");
     EXPECT_EQ(media::find_installed(profile, component), engine);
 }
 
-TEST_F(Components, that_are_not_the_chosen_release_leave_nothing_behind) {
+TEST_F(Components, LeaveNoFilesIfTheirVerificationFails) {
     const std::string digest = component.sha256;
     const struct {
-        const char* sentence;
+        const char* message;
         std::string body;
         std::function<void()> change = [] {};
     } cases[] = {
@@ -168,54 +168,54 @@ TEST_F(Components, that_are_not_the_chosen_release_leave_nothing_behind) {
         {"Media archive invalid", archive, [&] { component.files[1].path = "lib/other.so"; }},
         {"Media archive invalid", "no archive", [&] { component.sha256 = base::sha256_hex("no archive"); }},
     };
-    for (const auto& [sentence, body, change] : cases) {
+    for (const auto& [message, body, change] : cases) {
         standins::Service service;
-        service.on("/release.zip", {net::answer("application/zip", body)});
-        component.address = service.address() + "/release.zip";
+        service.on("/release.zip", {net::make_response("application/zip", body)});
+        component.url = service.address() + "/release.zip";
         const media::Component chosen = component;
         change();
-        EXPECT_EQ(refusal(), sentence);
+        EXPECT_EQ(install_error(), message);
         EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock", "a/profile/engines/use.lock"));
         component = chosen;
     }
 }
 
-TEST_F(Components, without_a_digest_are_never_asked_for) {
+TEST_F(Components, AreNotDownloadedWithoutADigest) {
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    component.address = service.address() + "/release.zip";
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    component.url = service.address() + "/release.zip";
     for (std::string* const digest : {&component.sha256, &component.files[1].sha256}) {
-        const std::string kept = std::exchange(*digest, "");
-        EXPECT_EQ(refusal(), "Media download unavailable");
-        *digest = kept;
+        const std::string digest_value = std::exchange(*digest, "");
+        EXPECT_EQ(install_error(), "Media download unavailable");
+        *digest = digest_value;
     }
     EXPECT_THAT(service.requests(), IsEmpty());
     EXPECT_THAT(files(), IsEmpty());
 }
 
-TEST_F(Components, say_why_they_could_not_be_fetched) {
+TEST_F(Components, ReportWhyTheirDownloadFailed) {
     const standins::RawPort nobody{std::nullopt};
     const standins::RawPort cut_off{"HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(archive.size()) +
                                     "\r\n\r\n" + archive.substr(0, 100)};
     const standins::Service without;
-    for (const auto& [address, sentence] : {
+    for (const auto& [address, message] : {
              std::pair{nobody.address(), "Media download unavailable"},
              std::pair{cut_off.address(), "Media download interrupted"},
              std::pair{without.address(), "Media download failed"},
          }) {
-        component.address = address;
-        EXPECT_EQ(refusal(), sentence);
+        component.url = address;
+        EXPECT_EQ(install_error(), message);
         EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock", "a/profile/engines/use.lock"));
     }
 }
 
-TEST_F(Components, are_fetched_again_after_the_app_was_killed_meanwhile) {
+TEST_F(Components, AreDownloadedAgainIfTheAppWasKilled) {
     const pid_t app = ::fork();
     if (app == 0) {
         standins::Service service;
         service.on("/release.zip", standins::stalling({archive.substr(0, 100)}));
-        component.address = service.address() + "/release.zip";
-        refusal();
+        component.url = service.address() + "/release.zip";
+        install_error();
         ::_exit(1);
     }
     wait_until(
@@ -224,16 +224,16 @@ TEST_F(Components, are_fetched_again_after_the_app_was_killed_meanwhile) {
                        return file.ends_with("archive.zip") && fs::file_size(top.path / file) == 100;
                    });
         },
-        "half an archive");
+        "a partial download");
     ::kill(app, SIGKILL);
     int status = 0;
     ::waitpid(app, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
 
     standins::Service service;
-    service.on("/release.zip", {net::answer("application/zip", archive)});
-    component.address = service.address() + "/release.zip";
-    EXPECT_EQ(refusal(), "none");
+    service.on("/release.zip", {net::make_response("application/zip", archive)});
+    component.url = service.address() + "/release.zip";
+    EXPECT_EQ(install_error(), "none");
     EXPECT_THAT(files(), installed);
 }
 

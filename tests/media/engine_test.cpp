@@ -11,20 +11,20 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(Engine, is_the_one_that_the_computer_has) {
+TEST(Engine, IsFoundOnTheSearchPath) {
     const TestFolder top;
     const fs::path programs = top.path / "bin";
     base::make_private_folder(programs);
-    const auto confiner = platform::find_program("bwrap");
-    ASSERT_TRUE(confiner);
-    fs::create_symlink(*confiner, programs / "bwrap");
+    const auto bubblewrap = platform::find_program("bwrap");
+    ASSERT_TRUE(bubblewrap);
+    fs::create_symlink(*bubblewrap, programs / "bwrap");
     const std::string search_path = ::getenv("PATH");
     ::setenv("PATH", programs.c_str(), 1);
 
     EXPECT_FALSE(base::flag(media::engine_status(top.path), "installed"));
     try {
         media::install_engine(top.path);
-        ADD_FAILURE() << "there is none";
+        ADD_FAILURE() << "installed without a download";
     } catch (const Failure& failure) {
         EXPECT_STREQ(failure.what(), "Download the optional video engine in Promotion first");
     }

@@ -3,20 +3,20 @@
 
 namespace {
 
-std::string refusal(const char* options) {
+std::string error_of(const char* options) {
     try {
-        media::parse_video_edit_options(base::read_json(options).value());
+        media::parse_video_edit_options(base::parse_json(options).value());
         return "none";
     } catch (const Failure& failure) {
         return failure.what();
     }
 }
 
-TEST(VideoOptions, that_are_left_out_have_their_usual_values) {
+TEST(VideoOptions, HaveDefaults) {
     for (const char* const options :
          {"null", "[]", "{}", R"({"transition": false, "zoom": 5, "fit": null})"}) {
         const media::VideoEditOptions read =
-            media::parse_video_edit_options(base::read_json(options).value());
+            media::parse_video_edit_options(base::parse_json(options).value());
         EXPECT_FALSE(read.transition || read.trim_silence || read.auto_captions || read.is_blurred)
             << options;
         EXPECT_EQ(read.zoom, "none");
@@ -26,7 +26,7 @@ TEST(VideoOptions, that_are_left_out_have_their_usual_values) {
     }
 }
 
-TEST(VideoOptions, can_be_given_in_short_and_in_full) {
+TEST(VideoOptions, HaveShortAndLongForms) {
     const media::VideoEditOptions brief = media::parse_video_edit_options(
         {{"transition", "zoomin"}, {"trimSilence", true}, {"autoCaptions", true}, {"clipSeconds", 30}});
     EXPECT_EQ(brief.transition->name, "zoomin");
@@ -50,7 +50,7 @@ TEST(VideoOptions, can_be_given_in_short_and_in_full) {
     EXPECT_EQ(full.auto_captions->language, "cs");
 }
 
-TEST(VideoOptions, say_what_is_wrong_with_them) {
+TEST(VideoOptions, AreRejectedWithTheReason) {
     const std::string transitions =
         "Transition must be one of: fade, fadeblack, dissolve, wipeleft, wiperight, slideleft, slideright, "
         "circleopen, smoothleft, smoothright, zoomin";
@@ -74,8 +74,8 @@ TEST(VideoOptions, say_what_is_wrong_with_them) {
         {R"({"photoSeconds": 10.5})", range},
         {R"({"photoSeconds": 10, "clipSeconds": 60, "focusY": 0})", "none"},
     };
-    for (const auto& [options, sentence] : cases)
-        EXPECT_EQ(refusal(options), sentence) << options;
+    for (const auto& [options, error] : cases)
+        EXPECT_EQ(error_of(options), error) << options;
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 // Texts that are given to the video engine, and the reading of its output.
 #include "base/failure.h"
 #include "media/video/captions.h"
+#include "media/video/engine_session.h"
 #include "media/video/filters.h"
 #include "media/video/join.h"
 #include "media/video/silence.h"
-#include "media/video/studio.h"
 #include "media/video/titles.h"
 
 namespace media {
@@ -29,7 +29,7 @@ MATCHER_P2(lasts, start, end, "") {
 }
 
 template <class Work>
-std::string refusal(Work&& work) {
+std::string error_of(Work&& work) {
     try {
         work();
         return "none";
@@ -48,12 +48,12 @@ constexpr const char* report =
     "  Stream #0:0[0x1](und): Video: h264 (High) (avc1 / 0x31637661), yuv420p(tv, bt709, progressive), "
     "1920x1080 [SAR 1:1 DAR 16:9], 225 kb/s, 30 fps, 30 tbr, 15360 tbn (default)\n";
 
-TEST(Reports, of_the_engine_are_told_from_what_stands_in_the_file) {
-    const media::VideoProbe silent = media::read_probe(report);
+TEST(VideoProbe, IgnoresTheFilesOwnMetadata) {
+    const media::VideoProbe silent = media::parse_probe(report);
     EXPECT_EQ(silent.duration_seconds, 65.5);
     EXPECT_FALSE(silent.has_audio);
     EXPECT_EQ(silent.size.height, 1080);
-    EXPECT_EQ(silent.colours, "null");
+    EXPECT_EQ(silent.colors, "null");
 
     const std::string whole = report;
     const std::string unknown =
@@ -61,13 +61,13 @@ TEST(Reports, of_the_engine_are_told_from_what_stands_in_the_file) {
     const std::string sound =
         "  Stream #0:1[0x2](und): Audio: aac (LC) (mp4a / 0x6134706D), 48000 Hz, mono\n";
     const std::string written = "Stream mapping:\n  Stream #0:1: Audio: pcm_s16le, 48000 Hz, mono\n";
-    EXPECT_TRUE(media::read_probe(whole + sound + unknown).has_audio);
-    EXPECT_FALSE(media::read_probe(whole + unknown + written).has_audio);
-    EXPECT_EQ(refusal([] { media::read_probe("  Duration: N/A, bitrate: N/A\n"); }),
+    EXPECT_TRUE(media::parse_probe(whole + sound + unknown).has_audio);
+    EXPECT_FALSE(media::parse_probe(whole + unknown + written).has_audio);
+    EXPECT_EQ(error_of([] { media::parse_probe("  Duration: N/A, bitrate: N/A\n"); }),
               "Cannot read this video's length");
 }
 
-TEST(Silences, leave_a_breath_at_each_cut) {
+TEST(Silences, AreRemovedExceptForAShortPause) {
     const std::string log =
         "    comment         : silence_start: 0\n"
         "[silencedetect @ 0x5] silence_start: -0.01\n"
@@ -84,7 +84,7 @@ TEST(Silences, leave_a_breath_at_each_cut) {
     EXPECT_THAT(media::compute_kept_spans({{0, 10}}, 10), IsEmpty());
 }
 
-TEST(Graphs, cut_parts_out_and_join_them) {
+TEST(FilterGraphs, CutAndJoinSpans) {
     EXPECT_EQ(media::build_cut_and_join_graph({{0, 1.2}, {2.5, 4}}),
               "[0:v]split=2[sv0][sv1];[0:a]asplit=2[sa0][sa1];"
               "[sv0]trim=start=0.000:end=1.200,setpts=PTS-STARTPTS[v0];"
@@ -94,7 +94,7 @@ TEST(Graphs, cut_parts_out_and_join_them) {
               "[v0][a0][v1][a1]concat=n=2:v=1:a=1[cv][ca]");
 }
 
-TEST(Graphs, let_pieces_overlap_by_their_transition) {
+TEST(FilterGraphs, OverlapSegmentsByTheTransition) {
     const media::JoinSegment photo{.duration = 5, .picture = "null"};
     media::JoinSegment clip{.duration = 5, .picture = "null", .sound = 3};
     media::VideoEditOptions options;
@@ -103,11 +103,11 @@ TEST(Graphs, let_pieces_overlap_by_their_transition) {
     EXPECT_THAT(graph, HasSubstr("[v0][v1]xfade=transition=fade:duration=0.500:offset=4.500[x1];"));
     EXPECT_THAT(graph, HasSubstr("[x1][v2]xfade=transition=fade:duration=0.500:offset=9.000[vout];"));
     EXPECT_THAT(graph, HasSubstr("[y1][a2]acrossfade=d=0.500:c1=tri:c2=tri[aout]"));
-    EXPECT_THAT(media::times_of({photo, clip, photo}, options),
+    EXPECT_THAT(media::segment_times({photo, clip, photo}, options),
                 ElementsAre(lasts(0., 4.75), lasts(4.75, 9.25), lasts(9.25, 14.)));
 
     clip.duration = 1;
-    EXPECT_EQ(refusal([&] {
+    EXPECT_EQ(error_of([&] {
                   media::check_segments({photo, clip}, options);
               }),
               "Each clip or photo must be longer than twice the transition");
@@ -116,7 +116,7 @@ TEST(Graphs, let_pieces_overlap_by_their_transition) {
                 HasSubstr("[v0][v1]concat=n=2:v=1:a=0[vout]"));
 }
 
-TEST(Colours, are_brought_to_those_of_every_video) {
+TEST(VideoProbe, ChoosesTheColorConversion) {
     const std::pair<const char*, const char*> cases[] = {
         {"yuv420p10le(tv, bt2020nc/bt2020/arib-std-b67, progressive), 480x270", "zscale"},
         {"yuv420p(tv, bt709, progressive), 1920x1080", "null"},
@@ -126,17 +126,17 @@ TEST(Colours, are_brought_to_those_of_every_video) {
     };
     const std::string before = "  Duration: 00:00:01.00, start\n  Stream #0:0: Video: h264 ";
     for (const auto& [stream, filter] : cases)
-        EXPECT_THAT(media::read_probe(before + stream).colours, HasSubstr(filter)) << stream;
+        EXPECT_THAT(media::parse_probe(before + stream).colors, HasSubstr(filter)) << stream;
 }
 
-TEST(Titles, belong_to_their_pieces_and_are_what_the_font_can_draw) {
+TEST(Titles, BelongToTheirSegmentsAndAreValidated) {
     const std::vector<TimeSpan> pieces{{0, 3}, {3, 6}};
     const auto titles =
         media::read_slide_captions({{"slideCaptions", {"", "Friday"}}, {"caption", "x"}}, pieces);
     ASSERT_EQ(titles.size(), 1U);
     EXPECT_EQ(titles[0].text, "Friday");
-    EXPECT_EQ(titles[0].shown->start, 3);
-    EXPECT_FALSE(media::read_slide_captions({{"caption", "Friday"}}, pieces).at(0).shown);
+    EXPECT_EQ(titles[0].span->start, 3);
+    EXPECT_FALSE(media::read_slide_captions({{"caption", "Friday"}}, pieces).at(0).span);
     EXPECT_EQ(media::read_slide_captions({{"caption", "Dvor\u030Ca\u0301k"}}, pieces).at(0).text, "Dvořák");
 
     std::string long_title;
@@ -150,11 +150,11 @@ TEST(Titles, belong_to_their_pieces_and_are_what_the_font_can_draw) {
         {{{"caption", "Sale ❤"}},
          "The current caption font does not support emoji. Use plain text for the rendered title"},
     };
-    for (const auto& [options, sentence] : cases)
-        EXPECT_EQ(refusal([&] { media::read_slide_captions(options, pieces); }), sentence) << options;
+    for (const auto& [options, error] : cases)
+        EXPECT_EQ(error_of([&] { media::read_slide_captions(options, pieces); }), error) << options;
 }
 
-TEST(Titles, are_broken_into_lines_of_one_length) {
+TEST(Titles, AreWrappedIntoLinesOfSimilarLength) {
     const pictures::Size size{1080, 1920};  // 30 characters in a line
     EXPECT_EQ(media::wrap_title("We open on Friday", size), "We open on Friday");
     EXPECT_EQ(media::wrap_title("Fresh bread and coffee for everybody\nhere", size),
@@ -165,7 +165,7 @@ TEST(Titles, are_broken_into_lines_of_one_length) {
               "水曜日に焼きたてのキャラウェ\nイ入りライ麦パン");
 }
 
-TEST(Captions, are_words_made_of_what_was_recognised) {
+TEST(Captions, CombineRecognizedPiecesIntoWords) {
     const auto words = media::build_caption_words(
         {{" Hel", 0, 0.5}, {"lo", 0.5, 2.0}, {" [Music]", 1, 2}, {" world", 1.8, 2.4}, {" .", 2.4, 2.5}});
     ASSERT_EQ(words.size(), 2U);
@@ -183,7 +183,7 @@ std::string events_of(const std::vector<media::CaptionWord>& words, bool is_kara
     return script.substr(script.find("Effect, Text\n") + 13);
 }
 
-TEST(Captions, stand_in_short_lines_that_follow_each_other) {
+TEST(Captions, AreShortLinesThatDoNotOverlap) {
     EXPECT_EQ(events_of({{"Bakers", 1, 1.2},
                          {"welcome", 1.22, 1.6},  // 14 characters, just one line
                          {"a", 1.7, 1.8},
@@ -197,7 +197,7 @@ TEST(Captions, stand_in_short_lines_that_follow_each_other) {
               "Dialogue: 0,0:00:02.61,0:00:02.86,Default,,0,0,0,,d\n");
 }
 
-TEST(Captions, light_up_the_word_that_is_said) {
+TEST(Captions, HighlightTheSpokenWord) {
     EXPECT_EQ(events_of({{"One", 3, 3.01}, {"two", 3.01, 3.2}}, true),
               "Dialogue: 0,0:00:03.00,0:00:03.05,Default,,0,0,0,,{\\c&H0000DCFF&}One{\\c&H00FFFFFF&} two\n"
               "Dialogue: 0,0:00:03.05,0:00:03.26,Default,,0,0,0,,One {\\c&H0000DCFF&}two{\\c&H00FFFFFF&}\n");

@@ -14,9 +14,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class MediaOfARun : public testing::Test {
+class RunMedia : public testing::Test {
   protected:
-    MediaOfARun() {
+    RunMedia() {
         bakery.save(Table::projects, {{"id", "café"}, {"name", "Café"}});
         bakery.save(Table::accounts, {{"id", "claude"},
                                       {"provider", "anthropic"},
@@ -27,7 +27,7 @@ class MediaOfARun : public testing::Test {
         bakery.save(Table::agents, mia);
         chat = store::create_conversation(*bakery.lock(), "claude", "shop", "mia");
     }
-    Json write(std::vector<std::string> files = {}, const Json& purpose = Json::object()) {
+    Json prepare_request(std::vector<std::string> files = {}, const Json& purpose = Json::object()) {
         return runs::prepare(*bakery.lock(), bakery.folder.path,
                              {.conversation = chat,
                               .account = "claude",
@@ -41,7 +41,7 @@ class MediaOfARun : public testing::Test {
     std::string chat;
 };
 
-TEST_F(MediaOfARun, IsThatOfTheAgentsProjects) {
+TEST_F(RunMedia, ComesFromTheAgentsProjects) {
     const std::string bread = bakery.copy("bread.jpg");
     bakery.save(Table::settings, {{"id", "promotion-account:1"},
                                   {"projectId", "café"},
@@ -49,7 +49,7 @@ TEST_F(MediaOfARun, IsThatOfTheAgentsProjects) {
                                   {"service", "drive"},
                                   {"rootId", "photos"},
                                   {"tokens", "secret"}});
-    Json task = write();
+    Json task = prepare_request();
     EXPECT_EQ(task["mediaProjectNames"],
               Json::parse(R"([{"id":"shop","name":"Shop"},{"id":"café","name":"Café"}])"));
     EXPECT_THAT(base::texts(task, "mediaAssets"), ElementsAre(bread));
@@ -59,39 +59,39 @@ TEST_F(MediaOfARun, IsThatOfTheAgentsProjects) {
 
     for (const char* const project : {"shop", "café"})
         bakery.save(Table::settings, {{"id", std::string{"promotion-media:"} + project}, {"enabled", false}});
-    task = write();
+    task = prepare_request();
     EXPECT_EQ(task["mediaAgent"], true);
     EXPECT_FALSE(task.contains("mediaPreparation"));
 
     mia["promotionKit"] = false;
     bakery.save(Table::agents, mia);
-    EXPECT_FALSE(write().contains("mediaAgent"));
+    EXPECT_FALSE(prepare_request().contains("mediaAgent"));
 }
 
 // The user sends a photo and refers to it in the next message.
-TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
+TEST_F(RunMedia, StaysAvailableInLaterMessages) {
     bakery.save(Table::settings, {{"id", "promotion-media:shop"}, {"enabled", false}});
     const fs::path photo = bakery.file("rolls.jpg");
     const fs::path letter = bakery.file("letter.txt");
-    Json first = runs::prepare_attachments(bakery.profile, write({photo, letter}), {photo, letter});
+    Json first = runs::prepare_attachments(bakery.profile, prepare_request({photo, letter}), {photo, letter});
     ASSERT_EQ(first["mediaChatAssets"].size(), 1u);
     EXPECT_EQ(first["mediaPreparation"], true);
     const Json copy = bakery.load(Table::attachments, first["mediaChatAssets"][0].get<std::string>());
     EXPECT_TRUE(promotion::asset_granted_to_run(*bakery.lock(), first, std::make_shared<const Json>(copy)));
 
-    EXPECT_FALSE(write().contains("mediaChatAssets"));  // the first request is not approved yet
-    const Json again = write({}, {{"mediaChatAssets", {copy["id"], "gone"}}});
-    EXPECT_EQ(again["mediaChatAssets"], Json::array({copy["id"]})) << "the same request once more";
+    EXPECT_FALSE(prepare_request().contains("mediaChatAssets"));  // the first request is not approved yet
+    const Json again = prepare_request({}, {{"mediaChatAssets", {copy["id"], "gone"}}});
+    EXPECT_EQ(again["mediaChatAssets"], Json::array({copy["id"]})) << "a repeated request keeps its files";
     EXPECT_EQ(again["mediaPreparation"], true);
     first["status"] = "completed";
     bakery.save(Table::tasks, first);
-    EXPECT_EQ(write()["mediaChatAssets"], Json::array({copy["id"]}));
+    EXPECT_EQ(prepare_request()["mediaChatAssets"], Json::array({copy["id"]}));
     chat = store::create_conversation(*bakery.lock(), "claude", "shop", "mia");
-    EXPECT_FALSE(write().contains("mediaChatAssets"));
+    EXPECT_FALSE(prepare_request().contains("mediaChatAssets"));
 }
 
 // A team shares the photo that came with the request, and what its members have made of it.
-TEST_F(MediaOfARun, GoesFromHandToHandInATeam) {
+TEST_F(RunMedia, IsSharedWithinATeam) {
     const std::string photo = bakery.copy("rolls.jpg", "team-run:1");
     const std::string collage = bakery.copy("collage.jpg", "first");
     bakery.save(Table::settings,
@@ -111,7 +111,7 @@ TEST_F(MediaOfARun, GoesFromHandToHandInATeam) {
     EXPECT_THAT(base::texts(prepare(purpose), "mediaChatAssets"), ElementsAre(photo, collage));
 }
 
-TEST_F(MediaOfARun, IsForAgentsThatPublish) {
+TEST_F(RunMedia, IsOnlyForAgentsThatPublish) {
     const auto db = bakery.lock();
     for (const char* const platform : {"email", "linkedin"})
         save_record(*db, Table::settings,

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "promotion/newsletter_page.h"
+#include "promotion/newsletter.h"
 #include "promotion/posting_plan.h"
 #include "promotion/tools/best_times.h"
 #include "promotion/tools/post_check.h"
@@ -20,8 +20,8 @@ std::string repeat(int times, const std::string& text) {
     return all;
 }
 
-TEST(PostCheck, SaysWhatANetworkWouldNotTake) {
-    const auto told = [](const char* network, const std::string& text) {
+TEST(PostCheck, ReportsExceededLimitsAndAdvice) {
+    const auto findings = [](const char* network, const std::string& text) {
         const Json check = check_text(network, text);
         std::vector<std::string> all = base::texts(check, "problems");
         EXPECT_EQ(check["ok"], all.empty());
@@ -29,19 +29,20 @@ TEST(PostCheck, SaysWhatANetworkWouldNotTake) {
             all.push_back(advice);
         return all;
     };
-    EXPECT_THAT(told("x", repeat(281, "ž")), ElementsAre("281 characters; x allows 280"));
-    EXPECT_THAT(told("facebook", repeat(281, "ž")), ElementsAre(HasSubstr("first 125 characters")));
-    EXPECT_THAT(told("x", repeat(11, "#a ")),
+    EXPECT_THAT(findings("x", repeat(281, "ž")), ElementsAre("281 characters; x allows 280"));
+    EXPECT_THAT(findings("facebook", repeat(281, "ž")), ElementsAre(HasSubstr("first 125 characters")));
+    EXPECT_THAT(findings("x", repeat(11, "#a ")),
                 ElementsAre("11 hashtags; x allows 10", HasSubstr("aim for 0-2 hashtags")));
-    EXPECT_THAT(told("instagram", repeat(15, "#a\u00a0")), ElementsAre());
-    EXPECT_THAT(told("instagram", repeat(16, "#a\u3000")), ElementsAre(HasSubstr("3-8 relevant hashtags")));
-    EXPECT_THAT(told("instagram", "Bread: https://example.com"), ElementsAre(HasSubstr("link in bio")));
-    EXPECT_THAT(told("x", "http:// HTTPS://a #"), ElementsAre());
-    EXPECT_THAT(told("x", "http:// https://a"), ElementsAre("Keep to one link on X"));
+    EXPECT_THAT(findings("instagram", repeat(15, "#a\u00a0")), ElementsAre());
+    EXPECT_THAT(findings("instagram", repeat(16, "#a\u3000")),
+                ElementsAre(HasSubstr("3-8 relevant hashtags")));
+    EXPECT_THAT(findings("instagram", "Bread: https://example.com"), ElementsAre(HasSubstr("link in bio")));
+    EXPECT_THAT(findings("x", "http:// HTTPS://a #"), ElementsAre());
+    EXPECT_THAT(findings("x", "http:// https://a"), ElementsAre("Keep to one link on X"));
     EXPECT_THAT(failure_of([] { check_text("Facebook", ""); }), HasSubstr("Choose facebook, instagram"));
 }
 
-TEST(BestTimes, RankWhenAnAudienceReacts) {
+TEST(BestTimes, RankHoursByReactions) {
     const auto post = [](std::int64_t at, int likes) { return Json{{"at", at}, {"likes", likes}}; };
     constexpr std::int64_t sunday = 3 * 86'400;  // 4 January 1970
     constexpr std::int64_t hour = 3600;
@@ -63,13 +64,12 @@ TEST(BestTimes, RankWhenAnAudienceReacts) {
     EXPECT_EQ(best_times(Json(20, post(1, 0)), -60)["top"][0]["day"], "Wednesday");
 }
 
-TEST(PostingPlan, GivesTheNextSevenDays) {
+TEST(PostingPlan, ListsThePostsOfTheNextSevenDays) {
     using namespace std::chrono_literals;
     const std::chrono::local_seconds wednesday = std::chrono::local_days{2026y / 12 / 30} + 13h;
     const auto times = [&](std::chrono::local_seconds now) {
         std::vector<std::string> all;
-        for (const Json& post :
-             promotion::upcoming_posts(promotion::slots_of_template("small-business"), now))
+        for (const Json& post : promotion::upcoming_posts(promotion::template_slots("small-business"), now))
             all.push_back(post["at"]);
         return all;
     };
@@ -78,19 +78,19 @@ TEST(PostingPlan, GivesTheNextSevenDays) {
                 ElementsAre("2026-12-30 12:30", "2027-01-01 18:00", "2027-01-03 19:00", "2027-01-04 18:00"));
 }
 
-TEST(PostingPlan, TakesOnlySlotsThatCanBeKept) {
+TEST(PostingPlan, ValidatesItsSlots) {
     const Json slot{{"day", "Friday"}, {"time", "07:00"}, {"type", repeat(61, "é")}, {"extra", 1}};
-    EXPECT_EQ(promotion::read_slots(Json::array({slot}))[0], Json({{"day", "Friday"},
-                                                                   {"time", "07:00"},
-                                                                   {"type", repeat(60, "é")},
-                                                                   {"network", ""},
-                                                                   {"note", ""}}));
+    EXPECT_EQ(promotion::parse_slots(Json::array({slot}))[0], Json({{"day", "Friday"},
+                                                                    {"time", "07:00"},
+                                                                    {"type", repeat(60, "é")},
+                                                                    {"network", ""},
+                                                                    {"note", ""}}));
     const auto with = [&](const char* member, const char* value) {
         Json changed = slot;
         changed[member] = value;
         return Json::array({changed});
     };
-    const std::pair<Json, const char*> refused[] = {
+    const std::pair<Json, const char*> cases[] = {
         {slot, "Give a list of slots"},
         {Json::array(), "Use 1-21 slots"},
         {Json(22, slot), "Use 1-21 slots"},
@@ -99,13 +99,12 @@ TEST(PostingPlan, TakesOnlySlotsThatCanBeKept) {
         {with("time", "7:00"), "Each slot needs a time like 18:00"},
         {with("time", "24:00"), "Each slot needs a time like 18:00"},
         {with("time", "001:5"), "Each slot needs a time like 18:00"}};
-    for (const auto& [slots, sentence] : refused)
-        EXPECT_EQ(failure_of([&] { promotion::read_slots(slots); }), sentence) << slots;
-    EXPECT_THAT(failure_of([] { promotion::slots_of_template("Intense"); }),
-                HasSubstr("Choose the template"));
+    for (const auto& [slots, error] : cases)
+        EXPECT_EQ(failure_of([&] { promotion::parse_slots(slots); }), error) << slots;
+    EXPECT_THAT(failure_of([] { promotion::template_slots("Intense"); }), HasSubstr("Choose the template"));
 }
 
-TEST(Newsletter, IsAPageAndAText) {
+TEST(Newsletter, IsFormattedAsHtmlAndPlainText) {
     const promotion::Newsletter newsletter{
         .subject = "Bread & \"<b>\"",
         .intro = "Hello,\nI bake",
@@ -117,7 +116,7 @@ TEST(Newsletter, IsAPageAndAText) {
                      {.heading = "", .text = " ", .picture = "", .link = "", .link_label = ""}},
         .footer = "F\nG",
         .accent = "#2a6be0"};
-    const std::string page = promotion::newsletter_page(newsletter);
+    const std::string page = promotion::newsletter_html(newsletter);
     EXPECT_THAT(page, testing::StartsWith("<!doctype html><html><head><meta charset=\"utf-8\">"));
     EXPECT_THAT(page, HasSubstr("<title>Bread &amp; &quot;&lt;b&gt;&quot;</title>"));
     EXPECT_THAT(page, HasSubstr("color:#444\">Hello,<br>I bake</p>"));

@@ -10,7 +10,7 @@
 #include "promotion/media_jobs.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 using store::Table;
 using testing::ElementsAre;
@@ -51,12 +51,12 @@ class MediaTools : public testing::Test {
                                   {"nonce", "now"}});
     }
 
-    std::vector<std::string> mode(const std::string& task = "run") {
+    std::vector<std::string> server_arguments(const std::string& task = "run") {
         return {"--promotion-media-mcp", test.file(), task};
     }
     // Returns what the agent reads: the answer as JSON, or the error message.
     Json call(const std::string& tool, const Json& arguments) {
-        const ToolAnswer answer = call_tools(mode(), {{tool, arguments}}).front();
+        const ToolAnswer answer = call_tools(server_arguments(), {{tool, arguments}}).front();
         return answer.is_error ? Json(answer.text) : Json::parse(answer.text);
     }
     std::vector<std::string> listed() {
@@ -75,11 +75,12 @@ class MediaTools : public testing::Test {
              {"agentId", "mia"}, {"conversationId", "chat"}, {"projectId", "bakery"}};
 };
 
-TEST_F(MediaTools, AreToldToTheAgentAsTheyStand) {
-    const std::vector<Json> answers = ask_server(
-        mode(), {{{"id", 1}, {"method", "tools/list"}},
-                 {{"id", 2}, {"method", "initialize"}, {"params", {{"protocolVersion", "2025-06-18"}}}},
-                 {{"id", 3}, {"method", "tools/get"}}});
+TEST_F(MediaTools, AreListedInTheOrderOfTheCatalogue) {
+    const std::vector<Json> answers =
+        ask_server(server_arguments(),
+                   {{{"id", 1}, {"method", "tools/list"}},
+                    {{"id", 2}, {"method", "initialize"}, {"params", {{"protocolVersion", "2025-06-18"}}}},
+                    {{"id", 3}, {"method", "tools/get"}}});
     const Json& tools = answers[0]["tools"];
     ASSERT_EQ(tools.size(), 22u);
     EXPECT_EQ(tools[0]["name"], "list_cloud_media");
@@ -90,9 +91,9 @@ TEST_F(MediaTools, AreToldToTheAgentAsTheyStand) {
     EXPECT_EQ(answers[2]["isError"], true);
 }
 
-TEST_F(MediaTools, StartOnlyInAWorkspaceOfTheApp) {
+TEST_F(MediaTools, RequireAnExistingWorkspace) {
     const auto failure = [](const fs::path& workspace) {
-        return platform::run_program({.arguments = {platform::own_program().parent_path() / "tavrel",
+        return platform::run_program({.arguments = {platform::executable_path().parent_path() / "tavrel",
                                                     "--promotion-media-mcp", workspace, "run"}})
             .errors;
     };
@@ -103,7 +104,7 @@ TEST_F(MediaTools, StartOnlyInAWorkspaceOfTheApp) {
               "Open this workspace in Tavrel before using media tools\n");
 }
 
-TEST_F(MediaTools, ReachWhatTheRunWasGivenAndNothingElse) {
+TEST_F(MediaTools, AccessOnlyMediaGrantedToTheRun) {
     EXPECT_THAT(listed(), ElementsAre(bread));
     EXPECT_EQ(call("view_media", {{"id", vault}}), "Choose an asset from this run's project library");
     EXPECT_EQ(call("rename_media", {{"id", vault}, {"name", "x"}}), "Asset was not granted to this run");
@@ -125,17 +126,17 @@ TEST_F(MediaTools, ReachWhatTheRunWasGivenAndNothingElse) {
 }
 
 TEST_F(MediaTools, ShowAPictureToTheAgent) {
-    const Json shown =
-        ask_server(mode(), {{{"id", 1},
-                             {"method", "tools/call"},
-                             {"params", {{"name", "view_media"}, {"arguments", {{"id", bread}}}}}}})
-            .front()["content"][0];
+    const Json shown = ask_server(server_arguments(),
+                                  {{{"id", 1},
+                                    {"method", "tools/call"},
+                                    {"params", {{"name", "view_media"}, {"arguments", {{"id", bread}}}}}}})
+                           .front()["content"][0];
     EXPECT_EQ(shown["mimeType"], "image/jpeg");
-    EXPECT_THAT(base::read_base64(shown["data"].get<std::string>()).value(),
+    EXPECT_THAT(base::decode_base64(shown["data"].get<std::string>()).value(),
                 testing::StartsWith("\xFF\xD8\xFF"));
 }
 
-TEST_F(MediaTools, HandWorkToTheApp) {
+TEST_F(MediaTools, CreateJobsForTheRunningApp) {
     const std::string film = add("bakery", "film.mp4", "run");
     const Json photos{{"sources", {bread}}, {"formats", {"square"}}, {"options", {{"logo", true}}}};
     const Json cover{{"source", film}, {"time", 4}, {"caption", "Hi"}};
@@ -158,8 +159,8 @@ TEST_F(MediaTools, HandWorkToTheApp) {
     EXPECT_EQ(call("repurpose_video", {{"source", film}}), "Two media jobs are already running");
 }
 
-TEST_F(MediaTools, FollowAJobInItsChatOnly) {
-    const auto keep_job = [&](const char* id, const Json& task, const Json& sources) {
+TEST_F(MediaTools, ShowJobsOnlyOfTheirOwnChat) {
+    const auto save_job = [&](const char* id, const Json& task, const Json& sources) {
         save(Table::attachments, {{"id", id},
                                   {"kind", promotion::job_kind},
                                   {"status", "ready"},
@@ -173,10 +174,10 @@ TEST_F(MediaTools, FollowAJobInItsChatOnly) {
         task.update({{"id", id}, {"conversationId", chat}});
         return task;
     };
-    keep_job("media-job-own", run, {vault});
-    keep_job("media-job-earlier", other("earlier", "chat"), {bread});
-    keep_job("media-job-secret", other("secret", "chat"), {bread, vault});
-    keep_job("media-job-elsewhere", other("elsewhere", "another"), {bread});
+    save_job("media-job-own", run, {vault});
+    save_job("media-job-earlier", other("earlier", "chat"), {bread});
+    save_job("media-job-secret", other("secret", "chat"), {bread, vault});
+    save_job("media-job-elsewhere", other("elsewhere", "another"), {bread});
     EXPECT_EQ(call("media_job", {{"id", "media-job-own"}})["status"], "ready");
     EXPECT_EQ(call("media_job", {{"id", "media-job-earlier"}})["status"], "ready");
     for (const char* const id : {"media-job-secret", "media-job-elsewhere"})
@@ -184,7 +185,7 @@ TEST_F(MediaTools, FollowAJobInItsChatOnly) {
     EXPECT_EQ(call("media_job", {{"id", bread}}), "Media job not found");
 }
 
-TEST_F(MediaTools, MakePicturesAtOnce) {
+TEST_F(MediaTools, CreateBackdropsAndRenamePictures) {
     const Json made =
         call("make_backdrop", {{"projectId", "bakery"}, {"color", "#000000"}, {"color2", "#ffffff"}});
     EXPECT_EQ(made["asset"]["name"], "Backdrop.jpg");
@@ -197,7 +198,7 @@ TEST_F(MediaTools, MakePicturesAtOnce) {
     EXPECT_EQ(load(Table::attachments, bread)["name"], "Rye 1");
 }
 
-TEST_F(MediaTools, FindWeakAndDoublePictures) {
+TEST_F(MediaTools, FindWeakAndDuplicatePictures) {
     const std::string copy = add("bakery", "copy.jpg");
     const std::string broken = add("bakery", "broken.jpg");
     base::write_file(load(Table::attachments, broken)["path"].get<std::string>(), "x");
@@ -215,7 +216,7 @@ TEST_F(MediaTools, FindWeakAndDoublePictures) {
               Json({"low resolution (short side under 800 px)", "looks blurry"}));
 }
 
-TEST_F(MediaTools, RememberAProject) {
+TEST_F(MediaTools, SaveAProjectsBrandRhythmAndReferences) {
     const Json bakery{{"projectId", "bakery"}};
     const auto with = [&](Json more) {
         more.update(bakery);
@@ -244,22 +245,23 @@ TEST_F(MediaTools, RememberAProject) {
 TEST_F(MediaTools, WriteANewsletter) {
     const Json section{
         {"text", "Fresh"}, {"asset", bread}, {"linkLabel", "Shop"}, {"linkUrl", "https://a.example"}};
-    Json letter{
+    Json newsletter{
         {"projectId", "bakery"}, {"subject", " Bread "}, {"sections", {{{"text", "Hello"}}, section}}};
     call("set_brand", {{"projectId", "bakery"}, {"colors", {"#aa5500"}}});
-    const fs::path folder = call("make_newsletter", letter)["folder"].get<std::string>();
+    const fs::path folder = call("make_newsletter", newsletter)["folder"].get<std::string>();
     EXPECT_THAT(base::read_file(folder / "index.html", 9999), HasSubstr("background:#aa5500"));
     EXPECT_THAT(base::read_file(folder / "newsletter.txt", 9999), testing::StartsWith("Bread\n"));
     EXPECT_EQ(pictures::picture_size(folder / "image-2.jpg"), (pictures::Size{1088, 725}));
 
-    letter["sections"][1]["asset"] = vault;
-    EXPECT_EQ(call("make_newsletter", letter), "A newsletter picture was not granted to this run");
-    EXPECT_EQ(base::entries_of(folder.parent_path()), std::vector{folder}) << "half a letter was left";
-    letter["subject"] = " ";
-    EXPECT_EQ(call("make_newsletter", letter), "A newsletter needs a subject and 1-8 sections");
+    newsletter["sections"][1]["asset"] = vault;
+    EXPECT_EQ(call("make_newsletter", newsletter), "A newsletter picture was not granted to this run");
+    EXPECT_EQ(base::entries_of(folder.parent_path()), std::vector{folder})
+        << "an incomplete newsletter was left behind";
+    newsletter["subject"] = " ";
+    EXPECT_EQ(call("make_newsletter", newsletter), "A newsletter needs a subject and 1-8 sections");
 }
 
-TEST_F(MediaTools, ReachOnlyCloudFoldersThatTheRunWasGiven) {
+TEST_F(MediaTools, AccessOnlyCloudFoldersGrantedToTheRun) {
     EXPECT_EQ(call("get_insights", {{"projectId", "bakery"}})["notice"],
               "No enabled Facebook or Instagram channel for this project.");
     const Json folder{{"id", "promotion-account:1"},

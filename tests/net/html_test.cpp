@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Html, IsReadAsAPersonSeesIt) {
+TEST(Html, IsReducedToItsVisibleText) {
     const std::pair<std::string, const char*> cases[] = {
         {"Gr&uuml;&szlig;e&nbsp;&#146;ins&#146; B&#252;ro &unknown; &copy=2",
          "Grüße ’ins’ Büro &unknown; &copy=2"},
@@ -23,12 +23,12 @@ TEST(Html, IsReadAsAPersonSeesIt) {
     };
     for (const auto& [page, text] : cases)
         EXPECT_EQ(net::html_text(page), text) << page;
-    EXPECT_EQ(net::decode_references("a <b>  &ouml; &lt;p&gt;"), "a <b>  ö <p>");
-    EXPECT_EQ(net::decode_references("https://a.example/?a=1&amp;copy=2&reg=3"),
+    EXPECT_EQ(net::decode_html_entities("a <b>  &ouml; &lt;p&gt;"), "a <b>  ö <p>");
+    EXPECT_EQ(net::decode_html_entities("https://a.example/?a=1&amp;copy=2&reg=3"),
               "https://a.example/?a=1&copy=2&reg=3");
 }
 
-TEST(Html, ThatIsHostileTakesNoTime) {
+TEST(Html, IsParsedQuicklyEvenIfHostile) {
     std::string page;
     for (int i = 0; i < 100'000; ++i)
         page += "<div hidden><td>";

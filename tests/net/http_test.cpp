@@ -30,11 +30,11 @@ std::string failure_of(const Request& request) {
 
 }  // namespace
 
-TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
+TEST(Http, SendsRequestsAndReturnsEveryStatus) {
     Service service;
-    service.on("/echo", [](const Incoming& request) {
-        return answer("text/plain", request.method + " " + request.body,
-                      request.method == "DELETE" ? 404 : 200);
+    service.on("/echo", [](const ServerRequest& request) {
+        return make_response("text/plain", request.method + " " + request.body,
+                             request.method == "DELETE" ? 404 : 200);
     });
     const Response posted = send({.url = service.address() + "/echo?x=1",
                                   .method = "POST",
@@ -48,12 +48,13 @@ TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
     const auto requests = service.requests();
     EXPECT_EQ(requests[0].query, "x=1");
     EXPECT_EQ(requests[0].header("x-api-key"), "k");
-    EXPECT_EQ(requests[1].header("x-api-key"), "") << "a header of an earlier exchange";
+    EXPECT_EQ(requests[1].header("x-api-key"), "")
+        << "the header of an earlier request must not be sent again";
     EXPECT_THROW(send({.url = service.address(), .headers = {{"A", "b\r\nC: d"}}}), Failure);
 }
 
 // Uses a host name that test redirects let through and that can't be resolved.
-TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {
+TEST(Http, UsesTheProxyOnlyWithoutADirectConnection) {
     const standins::RawPort proxy{"HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n"};
     Service service;
     ::setenv("http_proxy", proxy.address().c_str(), 1);
@@ -63,23 +64,24 @@ TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {
     ::setenv("http_proxy", "http://127.0.0.1:1", 1);
     EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
     ::unsetenv("http_proxy");
-    EXPECT_EQ(proxy.taken(), 1);
+    EXPECT_EQ(proxy.request_count(), 1);
     EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
 }
 
-TEST(Http, SendsAFormWithFilesAsTheyLieOnTheDisk) {
+TEST(Http, SendsAMultipartFormWithPartsOfFiles) {
     Service service;
-    service.on("/upload", [](const Incoming& request) { return answer("text/plain", request.body); });
+    service.on("/upload",
+               [](const ServerRequest& request) { return make_response("text/plain", request.body); });
     const TestFolder folder;
     const std::string film(3'000'000, 'f');
     base::write_file(folder.path / "film", "skipped" + film + "left out");
     const base::Descriptor file{::open((folder.path / "film").c_str(), O_RDONLY | O_CLOEXEC)};
 
-    Form form;
+    MultipartForm form;
     form.add("title", "Léto \"26\"");
-    form.add_file("video", "a\"b.mp4", "video/mp4", {.file = file.get(), .from = 7, .length = film.size()});
-    Request request{.url = service.address() + "/upload", .method = "POST", .most_bytes = 4 << 20};
-    std::move(form).give_to(request);
+    form.add_file("video", "a\"b.mp4", "video/mp4", {.file = file.get(), .offset = 7, .length = film.size()});
+    Request request{.url = service.address() + "/upload", .method = "POST", .max_bytes = 4 << 20};
+    std::move(form).apply_to(request);
     const std::string line = "--" + request.headers[0].second.substr(30);
     EXPECT_EQ(send(request).body,
               line + "\r\nContent-Disposition: form-data; name=\"title\"\r\n\r\nLéto \"26\"\r\n" + line +
@@ -87,11 +89,11 @@ TEST(Http, SendsAFormWithFilesAsTheyLieOnTheDisk) {
                   "Content-Type: video/mp4\r\n\r\n" +
                   film + "\r\n" + line + "--\r\n");
 
-    request.parts = {{.file = file.get(), .from = 7, .length = film.size() + 100}};
-    EXPECT_THROW(send(request), HttpFailure) << "the file ends before its time";
+    request.parts = {{.file = file.get(), .offset = 7, .length = film.size() + 100}};
+    EXPECT_THROW(send(request), HttpFailure) << "the file is shorter than the declared part";
 }
 
-TEST(Http, TimeStandsStillWhileALongBodyMoves) {
+TEST(Http, PausesTheTimeoutWhileSending) {
     constexpr std::size_t megabytes = 40;
     const base::Descriptor port{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {::htonl(INADDR_LOOPBACK)}};
@@ -116,13 +118,13 @@ TEST(Http, TimeStandsStillWhileALongBodyMoves) {
 
     Request film{.url = fmt::format("http://127.0.0.1:{}", ::ntohs(address.sin_port)), .method = "POST"};
     film.parts = {{std::string(megabytes << 20, 'f')}};
-    film.time = 400ms;
+    film.timeout = 400ms;
     EXPECT_EQ(failure_of(film), "The service did not answer in time");
-    film.sending_takes_no_time = true;
+    film.timeout_excludes_sending = true;
     EXPECT_EQ(failure_of(film), "answered");
 }
 
-TEST(Http, EndsInTimeWithASentence) {
+TEST(Http, FailsWithAMessageForEachReason) {
     Service service;
     service.on("/silent", standins::silent());
     service.on("/endless", standins::endless(std::string(10'000, 'x')));
@@ -131,16 +133,17 @@ TEST(Http, EndsInTimeWithASentence) {
     const standins::RawPort malformed{"Hello, who is there?\r\n\r\n"};
     const standins::RawPort cut_off{"HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf"};
     const std::pair<Request, const char*> cases[] = {
-        {{.url = service.address() + "/silent", .time = 1s}, "The service did not answer in time"},
-        {{.url = service.address() + "/stalling", .silence = 50ms}, "The service did not answer in time"},
+        {{.url = service.address() + "/silent", .timeout = 1s}, "The service did not answer in time"},
+        {{.url = service.address() + "/stalling", .idle_timeout = 50ms},
+         "The service did not answer in time"},
         {{.url = service.address() + "/endless"}, "The answer of the service is too large"},
         {{.url = refusing.address()}, "The service cannot be reached"},
         {{.url = closing.address()}, "The service cannot be reached"},
         {{.url = malformed.address()}, "Invalid answer from the service"},
         {{.url = cut_off.address()}, "Invalid answer from the service"},
-        {{.url = service.address(), .reach = Request::public_only},
+        {{.url = service.address(), .allowed_hosts = Request::public_only},
          "This address belongs to a private network"},
-        {{.url = "http://localhost:1", .reach = Request::public_only},
+        {{.url = "http://localhost:1", .allowed_hosts = Request::public_only},
          "This address belongs to a private network"},
         {{.url = "file:///etc/passwd"}, "This is not a web address"},
         {{.url = "ftp://127.0.0.1/x"}, "This is not a web address"},
@@ -149,7 +152,7 @@ TEST(Http, EndsInTimeWithASentence) {
         EXPECT_EQ(failure_of(request), sentence) << request.url;
 }
 
-TEST(Http, StopsWhenToldTo) {
+TEST(Http, StopsOnRequest) {
     Service service;
     service.on("/silent", standins::silent());
     std::stop_source stop;
@@ -157,27 +160,27 @@ TEST(Http, StopsWhenToldTo) {
         service.wait_for_request();
         stop.request_stop();
     }};
-    EXPECT_EQ(failure_of({.url = service.address() + "/silent", .time = 1h, .stop = stop.get_token()}),
+    EXPECT_EQ(failure_of({.url = service.address() + "/silent", .timeout = 1h, .stop = stop.get_token()}),
               "The request was stopped");
 }
 
-TEST(Http, HandsOnTheBodyAsItComes) {
+TEST(Http, PassesOnTheBodyAsItArrives) {
     Service service;
     service.on("/stream", standins::stalling({"one", "two", "three"}));
-    std::string heard;
+    std::string received;
     const Request request{.url = service.address() + "/stream", .on_data = [&](std::string_view piece) {
-                              heard += piece;
-                              return heard != "onetwothree";
+                              received += piece;
+                              return received != "onetwothree";
                           }};
     EXPECT_EQ(send(request).status, 200);  // although the response never ends
-    EXPECT_EQ(heard, "onetwothree");
+    EXPECT_EQ(received, "onetwothree");
 
-    service.on("/stream", {answer("text/plain", "no such model", 400)});
-    heard.clear();
+    service.on("/stream", {make_response("text/plain", "no such model", 400)});
+    received.clear();
     EXPECT_EQ(send(request).body, "no such model");
-    EXPECT_EQ(heard, "");
-    service.on("/stream", [](const Incoming&) {
-        Answer endless = standins::endless(std::string(10'000, 'x'))({});
+    EXPECT_EQ(received, "");
+    service.on("/stream", [](const ServerRequest&) {
+        ServerResponse endless = standins::endless(std::string(10'000, 'x'))({});
         endless.status = 503;
         return endless;
     });
@@ -187,16 +190,16 @@ TEST(Http, HandsOnTheBodyAsItComes) {
     EXPECT_THROW(send({.url = request.url, .on_data = [](auto) -> bool { throw Failure{"full"}; }}), Failure);
 }
 
-TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
+TEST(Http, SendsNoSecretsToAnotherHostAfterARedirect) {
     Service first, second;
     const auto to = [](const std::string& place, int status) {
-        return Answer{.status = status, .headers = {{"Location", place}}};
+        return ServerResponse{.status = status, .headers = {{"Location", place}}};
     };
     first.on("/here", {to("/there", 302)});
     first.on("/there", {to(second.address() + "/end", 302)});
     first.on("/post", {to("/there", 303)});
     first.on("/keep", {to(second.address() + "/end", 307)});
-    second.on("/end", {answer("text/plain", "arrived")});
+    second.on("/end", {make_response("text/plain", "arrived")});
 
     const Headers headers{
         {"Authorization", "Bearer secret"}, {"X-Api-Key", "secret"}, {"Accept", "text/plain"}};
@@ -204,7 +207,7 @@ TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
     EXPECT_EQ(response.body, "arrived");
     EXPECT_EQ(response.url, second.address() + "/end");
     EXPECT_EQ(first.requests()[1].header("x-api-key"), "secret");
-    const Incoming arrived = second.requests()[0];
+    const ServerRequest arrived = second.requests()[0];
     EXPECT_EQ(arrived.header("accept"), "text/plain");
     for (const auto& [name, value] : arrived.headers)
         EXPECT_EQ(value.find("secret"), std::string::npos) << name;
@@ -221,20 +224,20 @@ TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
 }
 
 // If a reused connection breaks after the server has taken the request, libcurl would send it again.
-TEST(Http, DoesOnceWhatMustNotBeDoneTwice) {
+TEST(Http, SendsRequestsWithoutRetryOnlyOnce) {
     const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK", true};
-    const Request post{.url = port.address(), .method = "POST", .body = "buy", .once = true};
+    const Request post{.url = port.address(), .method = "POST", .body = "buy", .no_retry = true};
     ASSERT_EQ(send({.url = port.address()}).status, 200);
     EXPECT_EQ(failure_of(post), "answered");
-    EXPECT_EQ(port.taken(), 2);
+    EXPECT_EQ(port.request_count(), 2);
 }
 
 TEST(Http, TestsNeverLeaveThisMachine) {
     EXPECT_EQ(failure_of({.url = "https://example.com"}), "The service cannot be reached");
     Service service;
     service.on("/v1/models", Json{{"data", Json::array()}});
-    standins::redirect(outside("openai-api"), service.address());
-    const Response response = send({.url = std::string{outside("openai-api")} + "/v1/models"});
+    standins::redirect(service_origin("openai-api"), service.address());
+    const Response response = send({.url = std::string{service_origin("openai-api")} + "/v1/models"});
     EXPECT_EQ(response.status, 200);
     EXPECT_EQ(response.url, "https://api.openai.com/v1/models");
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(InlineScripts, AreNamedAsBrowsersTakeTheirSums) {
+TEST(InlineScripts, AreHashedAsBrowsersDo) {
     // echo -n … | openssl dgst -sha256 -binary | base64
     const std::string empty = "'sha256-47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU='";
     const std::string lines = "'sha256-6n+wi3otxGGf+3x7s42VogR5NfoWXXGxLv04UqLm0Mw='";

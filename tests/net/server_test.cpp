@@ -43,23 +43,23 @@ TEST(Server, RoutesRequests) {
     const Server server{{
         {.method = "GET",
          .path = "/hello",
-         .run =
-             [](const Incoming& request) {
-                 return answer("text/plain", "hello " + request.parameter("name").value_or("?"));
+         .handler =
+             [](const ServerRequest& request) {
+                 return make_response("text/plain", "hello " + request.parameter("name").value_or("?"));
              }},
         {.method = "POST",
          .path = "/size",
-         .run =
-             [](const Incoming& request) {
-                 return answer("text/plain", std::to_string(request.body.size()));
+         .handler =
+             [](const ServerRequest& request) {
+                 return make_response("text/plain", std::to_string(request.body.size()));
              },
-         .most_body = 5000},
+         .max_body = 5000},
         {.method = "GET",
          .path = "/files/*",
-         .run = [](const Incoming& request) { return answer("text/plain", request.path); }},
+         .handler = [](const ServerRequest& request) { return make_response("text/plain", request.path); }},
         {.method = "GET",
          .path = "/fails",
-         .run = [](const Incoming&) -> Answer { throw Failure{"Choose a project"}; }},
+         .handler = [](const ServerRequest&) -> ServerResponse { throw Failure{"Choose a project"}; }},
     }};
     const struct {
         const char* method;
@@ -87,24 +87,24 @@ TEST(Server, RoutesRequests) {
 }
 
 TEST(Server, StreamsEvents) {
-    const Server server{{{.method = "GET", .path = "/events", .run = [](const Incoming&) {
-                              return Answer{.headers = {{"Content-Type", "text/event-stream"}},
-                                            .stream = [](Stream& stream) {
-                                                stream.event("one\ntwo", "news");
-                                                stream.event("three");
-                                            }};
+    const Server server{{{.method = "GET", .path = "/events", .handler = [](const ServerRequest&) {
+                              return ServerResponse{.headers = {{"Content-Type", "text/event-stream"}},
+                                                    .stream = [](Stream& stream) {
+                                                        stream.event("one\ntwo", "news");
+                                                        stream.event("three");
+                                                    }};
                           }}}};
     EXPECT_EQ(send({.url = address(server) + "/events"}).body,
               "event: news\ndata: one\ndata: two\n\ndata: three\n\n");
 }
 
-TEST(Server, SendsThePartOfAFileThatIsAskedFor) {
+TEST(Server, SendsTheRequestedRangeOfAFile) {
     const std::filesystem::path path = testing::TempDir() + "served-" + std::to_string(::getpid());
     std::string content(1'000'000, 'x');
     for (std::size_t i = 0; i < content.size(); ++i)
         content[i] = static_cast<char>('a' + i * i % 23);
     base::write_file(path, content);
-    const Server server{{{.method = "GET", .path = "/file", .run = [&](const Incoming& request) {
+    const Server server{{{.method = "GET", .path = "/file", .handler = [&](const ServerRequest& request) {
                               return serve_file(request, "video/mp4",
                                                 base::Descriptor{::open(path.c_str(), O_RDONLY)});
                           }}}};
@@ -134,18 +134,18 @@ TEST(Server, SendsThePartOfAFileThatIsAskedFor) {
     std::filesystem::remove(path);
 }
 
-TEST(Server, TalksBothWaysAtOnce) {
+TEST(Server, SendsAndReceivesWebSocketMessagesAtOnce) {
     const Server server{{{.method = "GET",
                           .path = "/talk",
-                          .run =
-                              [](const Incoming&) {
-                                  return Answer{.talk = [](WebSocket& socket) {
+                          .handler =
+                              [](const ServerRequest&) {
+                                  return ServerResponse{.on_web_socket = [](WebSocket& socket) {
                                       socket.send("welcome");
                                       while (const auto message = socket.receive())
                                           socket.send("you said " + *message);
                                   }};
                               },
-                          .most_body = 10'000'000}}};
+                          .max_body = 10'000'000}}};
     Client client{server};
     client.socket.handshake("127.0.0.1", "/talk");
     EXPECT_EQ(client.read(), "welcome");
@@ -160,10 +160,10 @@ TEST(Server, TalksBothWaysAtOnce) {
     EXPECT_EQ(send({.url = address(server) + "/talk"}).status, 426);
 }
 
-TEST(Server, EndsWhileClientsAreConnected) {
+TEST(Server, StopsWhileClientsAreConnected) {
     auto server = std::make_unique<Server>(
-        std::vector<Route>{{.method = "GET", .path = "/talk", .run = [](const Incoming&) {
-                                return Answer{.talk = [](WebSocket& socket) {
+        std::vector<Route>{{.method = "GET", .path = "/talk", .handler = [](const ServerRequest&) {
+                                return ServerResponse{.on_web_socket = [](WebSocket& socket) {
                                     socket.send("welcome");
                                     while (socket.receive()) {
                                     }
@@ -176,21 +176,22 @@ TEST(Server, EndsWhileClientsAreConnected) {
     EXPECT_THROW(talking.read(), boost::system::system_error);
 }
 
-TEST(Server, HearsNobodyElseWhereOnlyThisUserMayCall) {
-    const Server server{{{.method = "GET",
-                          .path = "/secret",
-                          .run = [](const Incoming&) { return answer("text/plain", "secret"); }}},
-                        {.this_user_only = true}};
+TEST(Server, RejectsOtherUsersIfRestrictedToThisOne) {
+    const Server server{
+        {{.method = "GET",
+          .path = "/secret",
+          .handler = [](const ServerRequest&) { return make_response("text/plain", "secret"); }}},
+        {.this_user_only = true}};
     const auto ask = [&] { return send({.url = address(server) + "/secret"}).body; };
     EXPECT_EQ(ask(), "secret");
-    if (::getuid() != 0) GTEST_SKIP() << "only root can call as somebody else";
+    if (::getuid() != 0) GTEST_SKIP() << "only root can connect as another user";
     std::optional<Client> somebody_else;
     ASSERT_EQ(::seteuid(65534), 0);
     somebody_else.emplace(server);
     ASSERT_EQ(::seteuid(0), 0);
     try {
         somebody_else->socket.handshake("127.0.0.1", "/secret");
-        FAIL() << "was answered";
+        FAIL() << "the other user got an answer";
     } catch (const boost::system::system_error& failure) {
         EXPECT_NE(failure.code(), websocket::error::upgrade_declined);  // a declined upgrade is an answer
     }
@@ -204,51 +205,53 @@ struct RawClient {
         socket.connect(
             {boost::asio::ip::make_address("127.0.0.1"), static_cast<std::uint16_t>(server.port())});
     }
-    void say(std::string_view text) { boost::asio::write(socket, boost::asio::buffer(text)); }
-    std::string hear(std::string_view end) {
-        std::string heard;
+    void send(std::string_view text) { boost::asio::write(socket, boost::asio::buffer(text)); }
+    std::string read_until(std::string_view end) {
+        std::string response;
         boost::system::error_code error;
-        boost::asio::read_until(socket, boost::asio::dynamic_buffer(heard), end, error);
-        return heard;
+        boost::asio::read_until(socket, boost::asio::dynamic_buffer(response), end, error);
+        return response;
     }
     boost::asio::io_context context;
     tcp::socket socket;
 };
 
 // Route that decides by the Authorization header before it reads the body, and answers with the body's size.
-Route careful_route() {
+Route authorizing_route() {
     return {.path = "/*",
-            .run =
-                [](const Incoming& request) {
-                    if (request.header("Authorization") != "me") return answer("text/plain", "who?", 401);
-                    request.rest->trust();
+            .handler =
+                [](const ServerRequest& request) {
+                    if (request.header("Authorization") != "me")
+                        return make_response("text/plain", "who?", 401);
+                    request.body_reader->trust();
                     std::size_t size = 0;
-                    for (auto piece = request.rest->read(); !piece.empty(); piece = request.rest->read())
+                    for (auto piece = request.body_reader->read(); !piece.empty();
+                         piece = request.body_reader->read())
                         size += piece.size();
-                    return answer("text/plain", request.target + " " + std::to_string(size) + ".");
+                    return make_response("text/plain", request.target + " " + std::to_string(size) + ".");
                 },
-            .reads_itself = true};
+            .streams_body = true};
 }
 
 }  // namespace
 
-TEST(Server, DecidesBeforeTheBodyComes) {
-    const Server server{{careful_route()}};
+TEST(Server, CanRespondBeforeTheBodyArrives) {
+    const Server server{{authorizing_route()}};
     RawClient stranger{server};
-    stranger.say("POST /a HTTP/1.1\r\nHost: x\r\nContent-Length: 100000000\r\n\r\n");
-    EXPECT_THAT(stranger.hear("who?"), testing::EndsWith("who?"));
-    EXPECT_EQ(stranger.hear("never"), "");  // nothing else was sent
+    stranger.send("POST /a HTTP/1.1\r\nHost: x\r\nContent-Length: 100000000\r\n\r\n");
+    EXPECT_THAT(stranger.read_until("who?"), testing::EndsWith("who?"));
+    EXPECT_EQ(stranger.read_until("never"), "");  // nothing else was sent
 
     RawClient friendly{server};
-    friendly.say(
+    friendly.send(
         "POST /a%2Fb?c HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\nExpect: 100-continue\r\n"
         "Transfer-Encoding: chunked\r\n\r\n");
-    EXPECT_THAT(friendly.hear("\r\n\r\n"), testing::HasSubstr("100 Continue"));
-    friendly.say(
+    EXPECT_THAT(friendly.read_until("\r\n\r\n"), testing::HasSubstr("100 Continue"));
+    friendly.send(
         "5\r\nhello\r\n3\r\nyou\r\n0\r\n\r\nGET /next HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\n\r\n");
-    const std::string heard = friendly.hear("/next 0.");
-    EXPECT_THAT(heard, testing::HasSubstr("/a%2Fb?c 8."));
-    EXPECT_THAT(heard, testing::EndsWith("/next 0."));
+    const std::string response = friendly.read_until("/next 0.");
+    EXPECT_THAT(response, testing::HasSubstr("/a%2Fb?c 8."));
+    EXPECT_THAT(response, testing::EndsWith("/next 0."));
 
     const Request upload{.url = address(server) + "/file",
                          .method = "POST",
@@ -257,30 +260,30 @@ TEST(Server, DecidesBeforeTheBodyComes) {
     EXPECT_EQ(send(upload).body, "/file 30000000.");
 }
 
-TEST(Server, MakesRoomForWhoeverComes) {
-    const Server server{{careful_route()}, {.connections = 20, .makes_room = true}};
+TEST(Server, ClosesIdleConnectionsForNewClients) {
+    const Server server{{authorizing_route()}, {.max_connections = 20, .closes_idle_connections = true}};
     RawClient known{server};
     constexpr std::string_view question = "GET /a HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\n\r\n";
-    known.say(question);
-    known.hear("/a 0.");
+    known.send(question);
+    known.read_until("/a 0.");
     std::list<RawClient> hostile;
     for (int i = 0; i < 60; ++i)
-        hostile.emplace_back(server).say("POST /a HTTP/1.1\r\nContent-Le");
+        hostile.emplace_back(server).send("POST /a HTTP/1.1\r\nContent-Le");
     EXPECT_EQ(send({.url = address(server) + "/b",
                     .headers = {{"Authorization", "me"}},
-                    .time = std::chrono::seconds{9}})
+                    .timeout = std::chrono::seconds{9}})
                   .body,
               "/b 0.");
-    known.say(question);
-    EXPECT_THAT(known.hear("/a 0."), testing::EndsWith("/a 0."));
+    known.send(question);
+    EXPECT_THAT(known.read_until("/a 0."), testing::EndsWith("/a 0."));
 }
 
-TEST(Server, GivesNobodyForEverForAHead) {
-    const Server server{{careful_route()}, {.head_time = std::chrono::milliseconds{200}}};
+TEST(Server, LimitsTheTimeForHeaders) {
+    const Server server{{authorizing_route()}, {.header_timeout = std::chrono::milliseconds{200}}};
     RawClient slow{server};
     pollfd ending{slow.socket.native_handle(), POLLIN, 0};
     int said = 0;
     for (; said < 500 && ::poll(&ending, 1, 20) == 0; ++said)
-        slow.say("x");
+        slow.send("x");
     EXPECT_LT(said, 500);
 }

@@ -4,7 +4,7 @@
 
 using namespace net;
 
-TEST(Url, ReadsAddressesAsTheyWillBeConnectedTo) {
+TEST(Url, IsParsedAsTheHttpClientDoes) {
     const struct {
         const char* given;
         const char* text;  // null: refused
@@ -31,27 +31,27 @@ TEST(Url, ReadsAddressesAsTheyWillBeConnectedTo) {
         {"", nullptr},
     };
     for (const auto& [given, text] : cases) {
-        const auto url = read_url(given);
+        const auto url = parse_url(given);
         EXPECT_EQ(url ? url->text() : "refused", text ? text : "refused") << given;
     }
 }
 
-TEST(Url, TellsItsParts) {
-    const auto url = read_url("https://name:secret@example.com:8443/a/b?q=1#there");
+TEST(Url, ReturnsItsParts) {
+    const auto url = parse_url("https://name:secret@example.com:8443/a/b?q=1#there");
     ASSERT_TRUE(url);
     EXPECT_TRUE(url->has_login);
     EXPECT_EQ(url->port, 8443);
     EXPECT_EQ(url->target(), "/a/b?q=1");
     EXPECT_EQ(url->bare_host(), "example.com");
-    EXPECT_EQ(read_url("http://[::1]:3128")->bare_host(), "::1");
+    EXPECT_EQ(parse_url("http://[::1]:3128")->bare_host(), "::1");
     EXPECT_EQ(url->fragment, "there");
     EXPECT_EQ(url->text().find("secret"), std::string::npos);
-    EXPECT_FALSE(read_url("https://@example.com/")->has_login);
-    EXPECT_TRUE(read_url("https://:word@example.com/")->has_login);
+    EXPECT_FALSE(parse_url("https://@example.com/")->has_login);
+    EXPECT_TRUE(parse_url("https://:word@example.com/")->has_login);
 }
 
-TEST(Url, FollowsReferences) {
-    const auto base = read_url("https://example.com/v1/models?page=2");
+TEST(Url, ResolvesReferences) {
+    const auto base = parse_url("https://example.com/v1/models?page=2");
     const std::pair<const char*, const char*> cases[] = {
         {"chat/completions", "https://example.com/v1/chat/completions"},
         {"/other", "https://example.com/other"},
@@ -61,12 +61,12 @@ TEST(Url, FollowsReferences) {
         {"../up", "https://example.com/up"},
     };
     for (const auto& [reference, text] : cases) {
-        const auto url = read_url(reference, *base);
+        const auto url = parse_url(reference, *base);
         EXPECT_EQ(url ? url->text() : "refused", text) << reference;
     }
 }
 
-TEST(Url, KnowsHostsThatAreNotPublic) {
+TEST(Url, RecognizesLocalAndPrivateHosts) {
     const struct {
         const char* host;
         bool local, not_public;
@@ -102,7 +102,7 @@ TEST(Url, KnowsHostsThatAreNotPublic) {
     }
 }
 
-TEST(Url, PercentCodes) {
+TEST(Url, EncodesAndDecodesPercentSequences) {
     EXPECT_EQ(percent_encode("a b/č~"), "a%20b%2F%C4%8D~");
     EXPECT_EQ(percent_decode("a%20b%2f%C4%8D%"), "a b/č%");
     EXPECT_EQ(percent_decode("%zz%4"), "%zz%4");

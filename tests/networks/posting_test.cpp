@@ -4,11 +4,11 @@
 
 #include "base/time.h"
 #include "networks/posts.h"
-#include "promotion/connected/tokens.h"
+#include "promotion/connected_accounts/tokens.h"
 #include "promotion/networks/drafts.h"
 #include "promotion/networks/networks.h"
 #include "promotion/networks/oauth1.h"
-#include "promotion/publishing/reply.h"
+#include "promotion/publishing/api_calls.h"
 
 using publishing::MediaItem;
 using testing::ElementsAre;
@@ -17,7 +17,7 @@ using testing::Not;
 
 namespace {
 
-TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
+TEST_F(NetworkPosts, OfEachKindAreSentOnceAndReturnTheirUrl) {
     const Json tiktok{{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}};
     const Json reddit{{"subreddit", "r/bread"},
                       {"clientId", "id"},
@@ -60,7 +60,7 @@ TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
          "https://www.instagram.com/p/18/",
          "POST /v25.0/7/media, POST /ig-api-upload/v25.0/17, GET /v25.0/17, POST /v25.0/7/media_publish, "
          "GET /v25.0/18"},
-        {channel("x", four_keys),
+        {channel("x", x_keys),
          {"a.png", "b.mp4"},
          "feed",
          "https://x.com/i/web/status/17",
@@ -81,31 +81,31 @@ TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
          "feed",
          "https://discord.com/channels/3/4/17",
          "POST /api/webhooks/1/top-secret, GET /api/webhooks/1/top-secret"},
-        {channel_through("linkedin"),
+        {channel_of_account("linkedin"),
          {"a.png"},
          "feed",
          "https://www.linkedin.com/feed/update/urn:li:share:17/",
          "GET /v2/userinfo, POST /v2/assets, PUT /mediaUpload/1, POST /v2/ugcPosts"},
-        {channel_through("youtube"),
+        {channel_of_account("youtube"),
          {"a.mp4"},
          "feed",
          "https://www.youtube.com/watch?v=v_17",
          "POST /upload/youtube/v3/videos, PUT /upload/youtube/v3/videos"},
-        {channel_through("gmail"),
+        {channel_of_account("gmail"),
          {"a.png"},
          "feed",
          "https://mail.google.com/mail/#drafts",
          "POST /gmail/v1/users/me/drafts"},
-        {channel_through("outlook"),
+        {channel_of_account("outlook"),
          {"a.png"},
          "feed",
          "https://outlook.live.com/owa/?ItemID=17",
          "POST /v1.0/me/messages"},
     };
     for (const auto& [to, files, placement, address, expected] : cases) {
-        const std::size_t before = asked().size();
+        const std::size_t before = request_lines().size();
         EXPECT_EQ(post(to, files, placement), address) << to["platform"];
-        const std::vector<std::string> lines = asked();
+        const std::vector<std::string> lines = request_lines();
         EXPECT_EQ(base::join({lines.begin() + static_cast<std::ptrdiff_t>(before), lines.end()}, ", "),
                   expected);
     }
@@ -114,33 +114,33 @@ TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
                                            {"attached_media[1]", R"({"media_fbid":"17"})"},
                                            {"message", "Fresh bread @everyone"}}));
     EXPECT_EQ(body("/2/tweets")["media"]["media_ids"], (Json{"m1", "m2"}));
-    post(channel("x", four_keys), {"a.gif"});
+    post(channel("x", x_keys), {"a.gif"});
     EXPECT_THAT(service.requests(),
-                testing::Contains(testing::Field(&net::Incoming::body, HasSubstr("tweet_gif"))));
+                testing::Contains(testing::Field(&net::ServerRequest::body, HasSubstr("tweet_gif"))));
     EXPECT_EQ(request_for("/video/").header("content-range"), "bytes 0-2/3");
     EXPECT_THAT(request_for("/api/webhooks/1/top-secret").body,
                 HasSubstr(R"("allowed_mentions":{"parse":[]})"));
 }
 
-TEST_F(Posts, WithLongVideosGoUpInThePiecesThatTheNetworkTakes) {
+TEST_F(NetworkPosts, UploadLongVideosInChunks) {
     constexpr std::size_t size = 65 << 20;
     post(channel("tiktok", {{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}}),
          {"a.mp4"}, "feed", size);
     std::vector<std::string> ranges;
-    for (const net::Incoming& request : service.requests())
+    for (const net::ServerRequest& request : service.requests())
         if (request.method == "PUT") ranges.emplace_back(request.header("content-range"));
     ASSERT_EQ(ranges.size(), 6u);
     EXPECT_EQ(ranges[0], "bytes 0-10485759/68157440");
-    EXPECT_EQ(ranges[5], "bytes 52428800-68157439/68157440") << "the last takes what is left";
+    EXPECT_EQ(ranges[5], "bytes 52428800-68157439/68157440") << "the last chunk contains the rest";
 
-    post(channel("x", four_keys), {"a.mp4"}, "feed", (4 << 20) + 1);
-    EXPECT_EQ(std::ranges::count(asked(), "POST /2/media/upload/m2/append"), 2);
+    post(channel("x", x_keys), {"a.mp4"}, "feed", (4 << 20) + 1);
+    EXPECT_EQ(std::ranges::count(request_lines(), "POST /2/media/upload/m2/append"), 2);
 }
 
 // Error messages are stored, shown and sent in reports, so they must not contain keys.
-TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
-    const auto cut_off = [](const net::Incoming&) {
-        return net::Answer{.stream = [](net::Stream&) { throw std::runtime_error{"hung up"}; }};
+TEST_F(NetworkPosts, AreNotRetriedAndErrorsContainNoCredentials) {
+    const auto cut_off = [](const net::ServerRequest&) {
+        return net::ServerResponse{.stream = [](net::Stream&) { throw std::runtime_error{"hung up"}; }};
     };
     const struct {
         Json channel;
@@ -150,35 +150,35 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
         {channel("facebook", page), {}, "/v25.0/5/feed"},
         {channel("instagram", page), {"a.png"}, "/v25.0/7/media_publish"},
         {channel("instagram", page), {"a.mp4"}, "/v25.0/7/media_publish"},
-        {channel("x", four_keys), {}, "/2/tweets"},
+        {channel("x", x_keys), {}, "/2/tweets"},
         {channel("discord", webhook), {}, "/api/webhooks/1/top-secret"},
-        {channel_through("linkedin"), {}, "/v2/ugcPosts"},
-        {channel_through("gmail"), {}, "/gmail/v1/users/me/drafts"},
+        {channel_of_account("linkedin"), {}, "/v2/ugcPosts"},
+        {channel_of_account("gmail"), {}, "/gmail/v1/users/me/drafts"},
     };
     for (const auto& [to, files, path] : cases) {
         const struct {
-            standins::Play play;
+            standins::Handler play;
             const char* kind;
         } answers[] = {
-            {cut_off, publishing::may_be_out},
-            {[](const net::Incoming&) { return net::answer("text/html", "<h1>Sorry</h1>", 502); },
-             publishing::may_be_out},
-            {[](const net::Incoming&) {
+            {cut_off, publishing::may_be_published},
+            {[](const net::ServerRequest&) { return net::make_response("text/html", "<h1>Sorry</h1>", 502); },
+             publishing::may_be_published},
+            {[](const net::ServerRequest&) {
                  return standins::Service::json({{"message", "no"}}, 403);
              },
              ""},
-            {[](const net::Incoming&) {
+            {[](const net::ServerRequest&) {
                  return standins::Service::json({{"message", "too many"}}, 429);
              },
              ""},
-            {[](const net::Incoming&) {
+            {[](const net::ServerRequest&) {
                  return standins::Service::json({{"message", "Unauthorized"}}, 401);
              },
              publishing::sign_in_ended},
         };
         for (const auto& [play, kind] : answers) {
             const auto times = [&, path = path] {
-                return std::ranges::count(asked(), std::string{"POST "} + path);
+                return std::ranges::count(request_lines(), std::string{"POST "} + path);
             };
             const auto before = times();
             service.on(path, play);
@@ -195,17 +195,17 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
     }
 }
 
-TEST_F(Posts, ThatReachNobodyAreNotOut) {
+TEST_F(NetworkPosts, AreNotPublishedIfTheNetworkIsUnreachable) {
     for (const char* const origin : {"https://graph.facebook.com", "https://api.x.com", "https://discord.com",
                                      "https://api.linkedin.com", "https://gmail.googleapis.com"})
         standins::redirect(origin, "http://127.0.0.1:1");
-    for (const Json& to : {channel("facebook", page), channel("x", four_keys), channel("discord", webhook),
-                           channel_through("linkedin"), channel_through("gmail")})
+    for (const Json& to : {channel("facebook", page), channel("x", x_keys), channel("discord", webhook),
+                           channel_of_account("linkedin"), channel_of_account("gmail")})
         EXPECT_EQ(kind_of_failure([&] { post(to, {"a.png"}); }), "") << to["platform"];
 }
 
 // Errors in the form in which Meta and Discord send them.
-TEST_F(Posts, ThatAreRefusedTellWhetherToSignInOrToWait) {
+TEST_F(NetworkPosts, ReportExpiredSignInsAndRateLimits) {
     const auto meta = [](int code, int more, const char* message) {
         return Json{{"error", {{"code", code}, {"error_subcode", more}, {"message", message}}}};
     };
@@ -236,65 +236,65 @@ TEST_F(Posts, ThatAreRefusedTellWhetherToSignInOrToWait) {
     }
 }
 
-TEST_F(Posts, ByMailGoToTheOneWhomThePersonHasSeen) {
-    const Json gmail = channel_through("gmail");
+TEST_F(NetworkPosts, ByMailAcceptOnlyASingleRecipient) {
+    const Json gmail = channel_of_account("gmail");
     for (const char* const to : {"ana@example.com\r\nBcc: eve@example.com", "ana@example.com,eve@example.com",
                                  "Ana <ana@example.com>", "ana"}) {
-        words["to"] = to;
+        draft["to"] = to;
         EXPECT_EQ(failure_of([&] { post(gmail, {}); }), "Enter one valid recipient address") << to;
     }
-    EXPECT_THAT(asked(), ElementsAre());
+    EXPECT_THAT(request_lines(), ElementsAre());
 }
 
 // The upload address comes from the service and can lead anywhere: other hosts must get neither the video nor
 // the token.
-TEST_F(Posts, AreUploadedOnlyToTheNetworksOwnHosts) {
-    for (const char* const elsewhere :
+TEST_F(NetworkPosts, AreUploadedOnlyToAllowedHosts) {
+    for (const char* const other_url :
          {"https://rupload.facebook.com.example/ig-api-upload/17",
           "http://rupload.facebook.com/ig-api-upload/17", "https://rupload.facebook.com/ig-api-upload/18",
           "https://rupload.facebook.com/ig-api-upload/17?to=1"}) {
-        service.on("/v25.0/7/media", Json{{"id", "17"}, {"uri", elsewhere}});
+        service.on("/v25.0/7/media", Json{{"id", "17"}, {"uri", other_url}});
         EXPECT_EQ(failure_of([&] { post(channel("instagram", page), {"a.mp4"}); }),
                   "Instagram returned an unexpected upload destination");
     }
     service.on("/upload/youtube/v3/videos",
-               {net::Answer{.headers = {{"Location", "https://www.googleapis.com:8443/videos"}}}});
-    EXPECT_EQ(failure_of([&] { post(channel_through("youtube"), {"a.mp4"}); }),
+               {net::ServerResponse{.headers = {{"Location", "https://www.googleapis.com:8443/videos"}}}});
+    EXPECT_EQ(failure_of([&] { post(channel_of_account("youtube"), {"a.mp4"}); }),
               "Service returned an unexpected upload host");
 }
 
-TEST_F(Posts, LeaveThroughTheApprovedAccountOnly) {
-    const Json gmail = channel_through("gmail");
-    Json signed_in_anew = setting("promotion-account:gmail");
-    signed_in_anew["revision"] = "2";
-    save(store::Table::settings, signed_in_anew);
+TEST_F(NetworkPosts, AreSentOnlyThroughTheApprovedAccount) {
+    const Json gmail = channel_of_account("gmail");
+    Json new_sign_in = setting("promotion-account:gmail");
+    new_sign_in["revision"] = "2";
+    save(store::Table::settings, new_sign_in);
     EXPECT_EQ(failure_of([&] { post(gmail, {}); }),
               "Service account changed; select and approve its current connection again");
-    EXPECT_THAT(asked(), ElementsAre());
+    EXPECT_THAT(request_lines(), ElementsAre());
 }
 
-TEST_F(Posts, InGmailAreWholeMessages) {
+TEST_F(NetworkPosts, InGmailAreCompleteMimeMessages) {
     const auto subject = [](const std::string& message) {
         const std::size_t from = message.find("Subject: ") + 9;
         return message.substr(from, message.find("\r\nMIME") - from);
     };
-    const std::string plain = networks::write_message(words, {});
+    const std::string plain = networks::build_mime_message(draft, {});
     EXPECT_EQ(subject(plain),
               "=?UTF-8?B?Q2hsw6liIGplIHpww6F0a3kgYSB2b27DrSBwbyBjZWzDqSB1bGljaSwg?=\r\n "
               "=?UTF-8?B?cMWZaWrEj3RlIG9jaHV0bmF0?=");
     EXPECT_THAT(plain, HasSubstr("\r\n\r\nRnJlc2ggYnJlYWQgQGV2ZXJ5b25l\r\n"));
 
     // Gmail doesn't take long messages as JSON.
-    post(channel_through("gmail"), {"a.png"}, "feed", 4 << 20);
-    const net::Incoming long_one = request_for("/upload/gmail/v1/users/me/drafts");
-    EXPECT_EQ(long_one.header("content-type"), "message/rfc822");
-    const std::string beginning = long_one.body.substr(0, 1000);
+    post(channel_of_account("gmail"), {"a.png"}, "feed", 4 << 20);
+    const net::ServerRequest long_request = request_for("/upload/gmail/v1/users/me/drafts");
+    EXPECT_EQ(long_request.header("content-type"), "message/rfc822");
+    const std::string beginning = long_request.body.substr(0, 1000);
     EXPECT_THAT(beginning, HasSubstr("To: ana@example.com\r\n"));
     EXPECT_THAT(beginning, HasSubstr("Content-Type: multipart/mixed; boundary="));
     EXPECT_THAT(beginning, HasSubstr("filename=a.png"));
 }
 
-TEST(Signatures, AreThoseThatXPrints) {
+TEST(OAuth1Signature, MatchesTheExamplesOfX) {
     const networks::Keys printed{"xvz1evFS4wEEPTGEFPHBog", "kAcSOqF21Fu85e7zjz7ZN2U4ZRhfV3WpwPAoE3Z7kBw",
                                  "370773112-GmHxMAgYyLbNEtIKZeRNFsMKPR9EyMZeS9weJAEb",
                                  "LswwdoUaIvS8ltyTt5jkRh4J50vUPVVHtR2YPi5kE"};
@@ -311,17 +311,17 @@ TEST(Signatures, AreThoseThatXPrints) {
               R"(oauth_version="1.0", oauth_signature="RimRPnn09CQ3ozpq7UJVMAMKAvk%3D")");
 }
 
-class Tokens : public Outside {};
+class Tokens : public WebServices {};
 
-TEST_F(Tokens, ThatTheServiceRenewsNoMoreWaitForThePerson) {
+TEST_F(Tokens, RequireANewSignInIfTheirRefreshIsRejected) {
     for (const char* const path : {"/token", "/v2/oauth/token/"})
         service.on(path, {standins::Service::json({{"error", "invalid_grant"}}, 400)});
     const Json drive = account("drive", 60);
     const Json tiktok = channel("tiktok", {{"clientKey", "key"}, {"refreshToken", "r"}});
     save(store::Table::settings, tiktok);
     const std::function<void()> renewals[] = {
-        [&] { connected::token_of_account(shop.profile, drive); },
-        [&] { connected::token_of_channel(shop.profile, tiktok); },
+        [&] { connected_accounts::token_of_account(shop.profile, drive); },
+        [&] { connected_accounts::token_of_channel(shop.profile, tiktok); },
     };
     for (const auto& ask : renewals) {
         try {
@@ -334,27 +334,27 @@ TEST_F(Tokens, ThatTheServiceRenewsNoMoreWaitForThePerson) {
 }
 
 // X and Google accept a refresh token only once. A second request with it would lose the account.
-TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
-    const auto renewing = [](const net::Incoming& request) {
+TEST_F(Tokens, AreRefreshedOnceForConcurrentCallers) {
+    const auto renewing = [](const net::ServerRequest& request) {
         std::this_thread::sleep_for(std::chrono::milliseconds{50});
         const bool is_current = request.body.find("refresh_token=old-refresh") != std::string::npos;
         return standins::Service::json(
             {{"access_token", "new-token"}, {"refresh_token", "new-refresh"}, {"expires_in", 7200}},
             is_current ? 200 : 400);
     };
-    const auto ask_twice = [](const std::function<std::string()>& ask) {
+    const auto request_twice = [](const std::function<std::string()>& ask) {
         std::string other;
         std::jthread second{[&] { other = ask(); }};
-        const std::string mine = ask();
+        const std::string first_token = ask();
         second.join();
-        EXPECT_EQ(mine, "new-token");
+        EXPECT_EQ(first_token, "new-token");
         EXPECT_EQ(other, "new-token");
     };
     for (const char* const path : {"/token", "/2/oauth2/token", "/v2/oauth/token/"})
         service.on(path, renewing);
 
     const Json ended = account("drive", 60);
-    ask_twice([&] { return connected::token_of_account(shop.profile, ended); });
+    request_twice([&] { return connected_accounts::token_of_account(shop.profile, ended); });
 
     for (const char* const platform : {"x", "tiktok"}) {
         Json ours = channel(platform, {{"apiKey", "app"}, {"clientKey", "app"}, {"apiSecret", "s"}});
@@ -364,9 +364,9 @@ TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
             {"refreshToken", "old-refresh"},
             {"expiresAt", base::now_seconds() + 60}};
         save(store::Table::settings, ours);
-        ask_twice([&] { return connected::token_of_channel(shop.profile, ours); });
+        request_twice([&] { return connected_accounts::token_of_channel(shop.profile, ours); });
     }
-    EXPECT_THAT(asked(), ElementsAre("POST /token", "POST /2/oauth2/token", "POST /v2/oauth/token/"));
+    EXPECT_THAT(request_lines(), ElementsAre("POST /token", "POST /2/oauth2/token", "POST /v2/oauth/token/"));
     EXPECT_EQ(setting("promotion-account:drive")["tokens"]["refresh_token"], "new-refresh");
 
     // After a sign-in to X, requests need no signature.
@@ -377,41 +377,41 @@ TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
 }
 
 // A reused connection can break after the network has taken the post, which would then be sent again.
-TEST(PostsOnTheirWay, AreSentOnce) {
+TEST(PublishingRequests, AreNotRepeatedOnABrokenConnection) {
     const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}", true};
     ASSERT_EQ(net::send({.url = port.address()}).status, 200);
     const net::Request post{.url = port.address(), .method = "POST", .body = "Fresh bread"};
-    publishing::ask(post, {.network = "X", .label = "X post", .publishes = true});
-    EXPECT_EQ(port.taken(), 2);
+    publishing::call_api(post, {.network = "X", .label = "X post", .publishes = true});
+    EXPECT_EQ(port.request_count(), 2);
 }
 
-TEST(PostsOnTheirWay, MayBeOutWhenTheNetworkClosesTheConnection) {
+TEST(PublishingRequests, MayBePublishedIfTheConnectionIsClosed) {
     const standins::RawPort closing{""};
     const net::Request post{.url = closing.address(), .method = "POST", .body = "Fresh bread"};
     try {
-        publishing::ask(post, {.network = "X", .label = "X post", .publishes = true});
+        publishing::call_api(post, {.network = "X", .label = "X post", .publishes = true});
         FAIL();
     } catch (const Failure& failure) {
-        EXPECT_EQ(failure.kind, publishing::may_be_out);
+        EXPECT_EQ(failure.kind, publishing::may_be_published);
     }
 }
 
-class Results : public Outside {};
+class PostStatistics : public WebServices {};
 
-TEST_F(Results, TellHowTheLatestPostsDidAndWhatIsMissing) {
+TEST_F(PostStatistics, ListTheLatestPostsAndReportMissingPermissions) {
     service.on("/v25.0/7/media", Json{{"data", Json::array({{{"id", "1"},
                                                              {"timestamp", "2025-03-01T09:30:00+0100"},
                                                              {"media_product_type", "REELS"},
                                                              {"like_count", 4},
                                                              {"caption", std::string(130, 'a')}},
                                                             {{"id", "2"}, {"media_type", "IMAGE"}}})}});
-    service.on("/v25.0/1/insights", [](const net::Incoming& request) {
+    service.on("/v25.0/1/insights", [](const net::ServerRequest& request) {
         EXPECT_EQ(request.parameter("metric"), "reach,saved,shares,views");
         return standins::Service::json(
             {{"data", Json::array({{{"name", "reach"}, {"values", Json::array({{{"value", 90}}})}}})}});
     });
     service.on("/v25.0/2/insights", {standins::Service::json({{"error", {{"message", "no right"}}}}, 400)});
-    const Json results = networks::read_results(shop.profile, channel("instagram", page));
+    const Json results = networks::read_post_statistics(shop.profile, channel("instagram", page));
     const Json& items = results["items"];
     ASSERT_EQ(items.size(), 2);
     EXPECT_EQ(items[0]["at"], 1'740'817'800);

@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "networks/outside.h"
+#include "networks/web_services.h"
 #include "promotion/networks/networks.h"
 
 inline constexpr const char* secret = "top-secret";
 inline const Json page{{"pageId", "5"}, {"igUserId", "7"}, {"pageToken", secret}};
-inline const Json four_keys{
+inline const Json x_keys{
     {"apiKey", secret}, {"apiSecret", secret}, {"accessToken", secret}, {"accessSecret", secret}};
 inline const Json webhook{{"webhook", "https://discord.com/api/webhooks/1/top-secret"}};
 
-class Posts : public Outside {
+class NetworkPosts : public WebServices {
   protected:
-    Posts() {
+    NetworkPosts() {
         const Json id{{"id", "17"}};
         const auto version = [](const char* path) { return std::string{"/v25.0/"} + path; };
         service.on(version("5/photos"), id);
@@ -26,11 +26,12 @@ class Posts : public Outside {
         service.on(version("7/media_publish"), Json{{"id", "18"}});
         service.on(version("18"), Json{{"permalink", "https://www.instagram.com/p/18/"}});
         // First a picture, then a media container that isn't ready at the first request.
-        service.on(version("17"), [this](const net::Incoming& request) {
+        service.on(version("17"), [this](const net::ServerRequest& request) {
             if (request.parameter("fields") == "images")
                 return standins::Service::json(
                     {{"images", Json::array({{{"source", "https://pictures.example/17"}}})}});
-            return standins::Service::json({{"status_code", ++looks_ == 1 ? "IN_PROGRESS" : "FINISHED"}});
+            return standins::Service::json(
+                {{"status_code", ++status_requests_ == 1 ? "IN_PROGRESS" : "FINISHED"}});
         });
 
         service.on("/2/media/upload", Json{{"data", {{"id", "m1"}}}});
@@ -49,7 +50,7 @@ class Posts : public Outside {
         service.on("/api/submit",
                    Json{{"json", {{"data", {{"url", "https://www.reddit.com/r/bread/comments/1/"}}}}}});
 
-        service.on("/api/webhooks/1/top-secret", [](const net::Incoming& request) {
+        service.on("/api/webhooks/1/top-secret", [](const net::ServerRequest& request) {
             if (request.method == "GET")
                 return standins::Service::json({{"name", "Bread"}, {"guild_id", "3"}});
             return standins::Service::json({{"id", "17"}, {"channel_id", "4"}});
@@ -61,12 +62,12 @@ class Posts : public Outside {
                                         {"uploadMechanism",
                                          {{"com.linkedin.digitalmedia.uploading.MediaUploadHttpRequest",
                                            {{"uploadUrl", "https://api.linkedin.com/mediaUpload/1"}}}}}}}});
-        service.on("/mediaUpload/1", {net::answer("text/plain", "", 201)});
+        service.on("/mediaUpload/1", {net::make_response("text/plain", "", 201)});
         service.on("/v2/ugcPosts", Json{{"id", "urn:li:share:17"}});
 
-        service.on("/upload/youtube/v3/videos", [](const net::Incoming& request) {
+        service.on("/upload/youtube/v3/videos", [](const net::ServerRequest& request) {
             if (request.method == "PUT") return standins::Service::json({{"id", "v_17"}});
-            return net::Answer{
+            return net::ServerResponse{
                 .headers = {{"Location", "https://www.googleapis.com/upload/youtube/v3/videos?upload_id=1"}}};
         });
         service.on("/gmail/v1/users/me/drafts", id);
@@ -83,17 +84,17 @@ class Posts : public Outside {
             base::write_file(paths.back(), std::string(size, 'p'));
         }
         const auto media = publishing::open_media(shop.folder.path, paths);
-        const publishing::Posting posting{shop.profile, to, words, media, {}};
+        const publishing::Posting posting{shop.profile, to, draft, media, {}};
         const auto network =
             std::ranges::find(networks::all(), base::text(to, "platform"), &publishing::Network::platform);
         return (std::string_view{placement} == "story" ? network->post_story : network->post)(posting);
     }
 
-    Json words{{"text", "Fresh bread @everyone"},
+    Json draft{{"text", "Fresh bread @everyone"},
                {"title", "Bread"},
                {"to", "ana@example.com"},
                {"subject", "Chléb je zpátky a voní po celé ulici, přijďte ochutnat"}};
 
   private:
-    std::atomic<int> looks_ = 0;
+    std::atomic<int> status_requests_ = 0;
 };

@@ -23,11 +23,11 @@ std::string item(const std::string& content) {
 }
 
 Story story_of(const std::string& feed) {
-    const std::vector<Story> stories = read_feed("https://daily.example/rss", feed);
+    const std::vector<Story> stories = parse_feed("https://daily.example/rss", feed);
     return stories.empty() ? Story{} : stories.front();
 }
 
-TEST(Feeds, GiveTheirNewestStoriesWithAPlainText) {
+TEST(NewsFeeds, ReturnTheNewestStoriesAsPlainText) {
     const std::string feed =
         "<RSS><channel><title><![CDATA[The &amp; Daily]]></title><items><li/></items>"
         "<ITEM about='x'><title>Older</title><link> https://daily.example/1 </link>"
@@ -36,16 +36,16 @@ TEST(Feeds, GiveTheirNewestStoriesWithAPlainText) {
         "&lt;b&gt;w&amp;ouml;rld&lt;/b&gt;&amp;#10;again&lt;/p&gt;</description></ITEM>"
         "<item><title>Newer</title><guid>https://daily.example/2</guid>"
         "<dc:date>2026-11-02T07:00:00+01:00</dc:date></item></channel></RSS>";
-    const std::vector<Story> stories = read_feed("https://daily.example/rss", feed);
+    const std::vector<Story> stories = parse_feed("https://daily.example/rss", feed);
     ASSERT_THAT(titles_of(stories), ElementsAre("Newer", "Older"));
     EXPECT_EQ(stories[0].link, "https://daily.example/2");
     EXPECT_EQ(stories[1].source, "The & Daily");
     EXPECT_EQ(stories[1].summary, "Hello wörld again");
     EXPECT_EQ(base::utc_date_time(stories[1].published), "2026-11-02 05:00");
-    EXPECT_EQ(read_feed("https://Daily.example/rss", "<item><title>x</title>").size(), 0);
+    EXPECT_EQ(parse_feed("https://Daily.example/rss", "<item><title>x</title>").size(), 0);
 }
 
-TEST(Feeds, LeadToTheStoryAndNotToItsComments) {
+TEST(NewsFeeds, LinkToTheStoryInsteadOfItsComments) {
     const std::pair<const char*, const char*> cases[] = {
         {"<link rel='self' href='https://a.example/self'/><link rel=\"alternate\" "
          "href=\"https://a.example/1\"/>",
@@ -59,7 +59,7 @@ TEST(Feeds, LeadToTheStoryAndNotToItsComments) {
         EXPECT_EQ(story_of(item(links)).link, expected) << links;
 }
 
-TEST(Feeds, HaveDatesOfManyKinds) {
+TEST(NewsFeeds, HaveDatesInManyFormats) {
     const std::pair<const char*, const char*> cases[] = {
         {"Mon, 02 Nov 2026 05:00:00 GMT", "2026-11-02 05:00"},
         {"Mon, 02 Nov 2026 06:00:00 +0200 (CEST)", "2026-11-02 04:00"},
@@ -79,12 +79,12 @@ TEST(Feeds, HaveDatesOfManyKinds) {
         {"", ""},
     };
     for (const auto& [text, expected] : cases) {
-        const auto date = read_feed_date(text);
+        const auto date = parse_feed_date(text);
         EXPECT_EQ(date ? base::utc_date_time(*date) : "", expected) << text;
     }
 }
 
-TEST(Feeds, AreReadInTheirCharacterSet) {
+TEST(NewsFeeds, AreDecodedFromTheirEncoding) {
     const std::string czech = "<item>Příliš žluťoučký kůň";
     const std::string latin2 = "<item>P\xF8\xEDli\xB9 \xBElu\xBBou\xE8k\xFD k\xF9\xF2";
     const std::string windows = "<item>P\xF8\xEDli\x9A \x9Elu\x9Dou\xE8k\xFD k\xF9\xF2";

@@ -5,8 +5,8 @@
 
 #include "app/headless.h"
 #include "net/http.h"
-#include "phone/code.h"
 #include "phone/free_port.h"
+#include "phone/qr_code.h"
 #include "phone/tailscale.h"
 #include "runs/test_profile.h"
 #include "store/records.h"
@@ -28,51 +28,53 @@ struct Tailscale {
                          0700);
     }
     std::string search_path() const { return folder.path.string() + ":/usr/bin:/bin"; }
-    std::string told() const {
+    std::string calls() const {
         const auto file = folder.path / "tailscale.told";
         return std::filesystem::exists(file) ? base::read_file(file, 10'000) : "";
     }
     const TestFolder folder;
 };
 
-class TailscaleWay : public testing::Test {
+class TailscaleProxy : public testing::Test {
   protected:
-    TailscaleWay() { ::setenv("PATH", tailscale.search_path().c_str(), 1); }
-    ~TailscaleWay() { ::setenv("PATH", before.c_str(), 1); }
+    TailscaleProxy() { ::setenv("PATH", tailscale.search_path().c_str(), 1); }
+    ~TailscaleProxy() { ::setenv("PATH", before.c_str(), 1); }
 
     const std::string before = ::getenv("PATH");
     const Tailscale tailscale;
 };
 
-TEST_F(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
-    phone::TailscaleWay way;
-    EXPECT_EQ(way.publish_tailscale_https(7731), "https://box.tail.example:8443");
-    EXPECT_TRUE(way.has_certificates());  // cached, since a call takes long if Tailscale hangs
-    EXPECT_EQ(tailscale.told(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
-    EXPECT_TRUE(way.end());
-    EXPECT_THAT(tailscale.told(), testing::EndsWith("\nserve --https=8443 off\n"));
-    EXPECT_FALSE(way.end());
+TEST_F(TailscaleProxy, IsPublishedUntilItIsStopped) {
+    phone::TailscaleProxy proxy;
+    EXPECT_EQ(proxy.publish_tailscale_https(7731), "https://box.tail.example:8443");
+    EXPECT_TRUE(proxy.has_certificates());  // cached, since a call takes long if Tailscale hangs
+    EXPECT_EQ(tailscale.calls(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
+    EXPECT_TRUE(proxy.stop());
+    EXPECT_THAT(tailscale.calls(), testing::EndsWith("\nserve --https=8443 off\n"));
+    EXPECT_FALSE(proxy.stop());
 }
 
 // Otherwise Tailscale would lead phones to the next program that takes the port.
-TEST_F(TailscaleWay, EndsWhenTavrelIsKilled) {
+TEST_F(TailscaleProxy, StopsWhenTheAppIsKilled) {
     const pid_t tavrel = ::fork();
     if (tavrel == 0) {
-        phone::TailscaleWay way;
-        way.publish_tailscale_https(7731);
+        phone::TailscaleProxy proxy;
+        proxy.publish_tailscale_https(7731);
         ::pause();
     }
-    wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
+    wait_until([&] { return tailscale.calls().find("serve --bg") != std::string::npos; },
+               "the Tailscale proxy");
     ::kill(tavrel, SIGKILL);
     ::waitpid(tavrel, nullptr, 0);
-    wait_until([&] { return tailscale.told().ends_with("serve --https=8443 off\n"); }, "the end of the way");
+    wait_until([&] { return tailscale.calls().ends_with("serve --https=8443 off\n"); },
+               "the end of the Tailscale proxy");
 }
 
 class PhoneAccess : public testing::Test {
   protected:
     void open_tavrel() {
-        tavrel = std::make_unique<Headless>(
-            Headless::Settings{.home = home.path, .environment = {{"PATH", tailscale.search_path()}}});
+        tavrel = std::make_unique<HeadlessApp>(
+            HeadlessApp::Settings{.home = home.path, .environment = {{"PATH", tailscale.search_path()}}});
     }
     Json act(const std::string& action, const Json& payload = Json::object()) {
         return tavrel->call("mobile_action", {{"action", action}, {"payload", payload}});
@@ -87,13 +89,13 @@ class PhoneAccess : public testing::Test {
 
     const TestFolder home;
     const Tailscale tailscale;
-    std::unique_ptr<Headless> tavrel;
+    std::unique_ptr<HeadlessApp> tavrel;
 };
 
-TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
+TEST_F(PhoneAccess, KeepsItsSettingsAcrossARestart) {
     open_tavrel();
     EXPECT_FALSE(act("status")["enabled"]);
-    EXPECT_EQ(tavrel->refusal("mobile_action", {{"action", "pairCode"}, {"payload", nullptr}}),
+    EXPECT_EQ(tavrel->error_from("mobile_action", {{"action", "pairCode"}, {"payload", nullptr}}),
               "Switch phone access on first");
     const int first = free_port();
     EXPECT_EQ(act("enable", {{"on", true}, {"port", first}})["port"], first);
@@ -103,7 +105,7 @@ TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
     EXPECT_EQ(status_of_page(second), 401);
     wait_until([&] { return status_of_page(first) == 0; }, "the end of the first server");
 
-    tavrel->end();
+    tavrel->finish();
     open_tavrel();
     wait_until([&] { return status_of_page(second) == 401; }, "the server after the start");
     act("enable", {{"on", false}});
@@ -111,7 +113,7 @@ TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
     EXPECT_EQ(act("status")["port"], second);
 }
 
-TEST_F(PhoneAccess, EndsTheCodeThatItHasShown) {
+TEST_F(PhoneAccess, RevokesThePairingCodeWhenSwitchedOff) {
     open_tavrel();
     const int port = free_port();
     act("enable", {{"on", true}, {"port", port}});
@@ -121,30 +123,30 @@ TEST_F(PhoneAccess, EndsTheCodeThatItHasShown) {
     act("enable", {{"on", true}});
     const net::Response answer = net::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/api/pair",
                                             .method = "POST",
-                                            .body = base::write_json({{"code", code}})});
+                                            .body = base::serialize_json({{"code", code}})});
     EXPECT_EQ(answer.status, 403);
 }
 
-TEST_F(PhoneAccess, SaysThatSomebodyElseHasItsPort) {
+TEST_F(PhoneAccess, ReportsThatItsPortIsInUse) {
     open_tavrel();
     const int port = free_port();
     act("enable", {{"on", true}, {"port", port}});
     EXPECT_EQ(act("status")["problem"], nullptr);
-    tavrel->end();
+    tavrel->finish();
     {
         const net::Server other{{}, {.address = "0.0.0.0", .port = port}};
         open_tavrel();
         const std::string problem = "Port " + std::to_string(port) + " is in use; choose another";
-        wait_until([&] { return act("status")["problem"] == problem; }, "what keeps phones out");
+        wait_until([&] { return act("status")["problem"] == problem; }, "the port conflict");
     }
     act("enable", {{"on", true}});
     EXPECT_EQ(act("status")["problem"], nullptr);
 }
 
-TEST_F(PhoneAccess, OpensTheWayThroughTailscaleAgain) {
+TEST_F(PhoneAccess, PublishesThroughTailscaleAgainAfterARestart) {
     open_tavrel();
     act("enable", {{"on", true}, {"port", free_port()}});
-    tavrel->end();
+    tavrel->finish();
     {
         ::setenv("HOME", home.path.c_str(), 1);
         store::Workspace workspace{tavrel->folder() / "workspace.sqlite3"};
@@ -152,9 +154,10 @@ TEST_F(PhoneAccess, OpensTheWayThroughTailscaleAgain) {
                            {{"id", "mobile-tailscale"}, {"open", false}});
     }
     open_tavrel();
-    wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
-    tavrel->end();
-    EXPECT_THAT(tailscale.told(), testing::EndsWith("serve --https=8443 off\n"));
+    wait_until([&] { return tailscale.calls().find("serve --bg") != std::string::npos; },
+               "the Tailscale proxy");
+    tavrel->finish();
+    EXPECT_THAT(tailscale.calls(), testing::EndsWith("serve --https=8443 off\n"));
 }
 
 // Renders the QR code from its SVG and decodes it.
@@ -176,7 +179,7 @@ std::string read_code(const std::string& svg) {
     return outcome.output;
 }
 
-TEST(PairingCode, IsReadBack) {
+TEST(PairingQrCode, CanBeDecoded) {
     const std::string link = "https://box.tail.example:8443/#pair=ABCDEFGH&lang=cs";
     EXPECT_EQ(read_code(phone::render_pairing_qr(link)), link + "\n");
     EXPECT_THAT(phone::render_pairing_qr("a"),

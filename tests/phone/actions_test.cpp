@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 namespace {
 
-class PhoneActions : public Phones {
+class PhoneActions : public PhoneTest {
   protected:
     PhoneActions() {
         pair();
@@ -26,23 +26,24 @@ class PhoneActions : public Phones {
              {{"id", "ann"}, {"name", "Ann"}, {"permission", "read-only"}, {"projects", {"shop"}}});
     }
     Json load(Table table, const std::string& id) { return *store::load_record(*test.lock(), table, id); }
-    bool window_looks_anew() {
+    bool was_window_refreshed() {
         return std::ranges::any_of(test.events(),
                                    [](const Json& event) { return !base::text(event, "status").empty(); });
     }
     std::string upload(const std::string& name) {
-        const Json kept = ask("POST", "/api/upload", "some text", {{"X-File-Name", name}}).json();
-        return std::string{base::text(kept, "path")};
+        const Json response =
+            send_request("POST", "/api/upload", "some text", {{"X-File-Name", name}}).json();
+        return std::string{base::text(response, "path")};
     }
 };
 
-TEST_F(PhoneActions, AMessageWaitsForItsApprovalAndBegins) {
+TEST_F(PhoneActions, AMessageStartsOnceItIsApproved) {
     const std::string file = upload("tea.txt");
     const Json sent = post("/api/send", {{"agentId", "ann"}, {"text", " "}, {"files", {file}}}).json();
     EXPECT_EQ(sent["prompt"], "Podívej se na přiložené soubory a řekni mi, co v nich je.");
     EXPECT_EQ(sent["status"], "waiting-approval");
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::path{file}.parent_path()));
-    EXPECT_TRUE(window_looks_anew());
+    EXPECT_TRUE(was_window_refreshed());
 
     const Json waiting = get("/api/chat?agent=ann").json()["waiting"];
     const auto decide = [&](const Json& shown) {
@@ -55,14 +56,14 @@ TEST_F(PhoneActions, AMessageWaitsForItsApprovalAndBegins) {
     task["prompt"] = hidden;
     save(Table::tasks, task);
     EXPECT_EQ(decide(waiting["approval"]["shown"]).error(), changed);
-    const Json anew = get("/api/state").json()["approvals"][0]["approval"];
-    EXPECT_EQ(anew["text"], hidden);
-    EXPECT_EQ(decide(anew["shown"]).status, 200);
+    const Json shown_again = get("/api/state").json()["approvals"][0]["approval"];
+    EXPECT_EQ(shown_again["text"], hidden);
+    EXPECT_EQ(decide(shown_again["shown"]).status, 200);
     EXPECT_EQ(load(Table::approvals, sent["id"])["status"], "approved");
-    EXPECT_EQ(decide(anew["shown"]).error(), "Task has already been decided");
+    EXPECT_EQ(decide(shown_again["shown"]).error(), "Task has already been decided");
 }
 
-TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
+TEST_F(PhoneActions, AMessageUsesTheChosenChatAndAccount) {
     const std::string chat =
         post("/api/new-chat", {{"agentId", "ann"}, {"projectId", "other"}}).json()["conversationId"];
     EXPECT_EQ(base::text(*store::load_organization(*test.lock(), chat), "projectId"), "shop");
@@ -92,11 +93,11 @@ TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
     agent["accountId"] = "local";
     save(Table::agents, agent);
     EXPECT_EQ(get("/api/choices?agent=ann&conversation=" + chat).json()["answers"]["name"], "Here");
-    EXPECT_EQ(send()["model"], "small") << "it needs one, and nobody has chosen any";
+    EXPECT_EQ(send()["model"], "small") << "Ollama needs a model, and none was chosen";
 }
 
 // Only the part of an answer that broke off is tried again. The request is already in the chat.
-TEST_F(PhoneActions, ARequestIsTriedAgainAsAtTheComputer) {
+TEST_F(PhoneActions, AFailedRequestCanBeRetried) {
     Json failed =
         post("/api/send", {{"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}}).json();
     const auto again = [&](const char* agent) {
@@ -119,7 +120,7 @@ TEST_F(PhoneActions, ARequestIsTriedAgainAsAtTheComputer) {
     EXPECT_EQ(again("ben").error(), "Task not found");
 }
 
-TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
+TEST_F(PhoneActions, ARepeatedRequestIsExecutedOnce) {
     const std::string name = "0b5f0c1e-2f6a-4d0e-9a57-3c1f5d7e9b02";
     const Json message{
         {"request", name}, {"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}};
@@ -133,20 +134,20 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     EXPECT_EQ(sent["id"], name);
     EXPECT_EQ(meanwhile.get(), sent);
     // The app was killed before the phone got its answer, or a relay repeats an old request.
-    const auto after_crash = [&](const char* path, const Json& wish) {
+    const auto after_crash = [&](const char* path, const Json& request_body) {
         phone::Router router{{test.profile, queue, speech.engine, front_end}, pages, pairing};
         const net::Server server{
             {{.path = "/*",
-              .run = [&](const net::Incoming& request) { return router.answer(request); },
-              .reads_itself = true}}};
-        return base::read_json(net::send({.url = "http://127.0.0.1:" + std::to_string(server.port()) + path,
-                                          .method = "POST",
-                                          .headers = {{"Authorization", "Bearer " + token}},
-                                          .body = base::write_json(wish)})
-                                   .body)
+              .handler = [&](const net::ServerRequest& request) { return router.handle(request); },
+              .streams_body = true}}};
+        return base::parse_json(net::send({.url = "http://127.0.0.1:" + std::to_string(server.port()) + path,
+                                           .method = "POST",
+                                           .headers = {{"Authorization", "Bearer " + token}},
+                                           .body = base::serialize_json(request_body)})
+                                    .body)
             .value();
     };
-    const std::pair<const char*, Json> wishes[] = {
+    const std::pair<const char*, Json> requests[] = {
         {"/api/project", {{"name", "Garden"}}},
         {"/api/agent", {{"name", "Ben"}, {"projectId", "shop"}}},
         {"/api/todo", {{"title", "Buy tea"}}},
@@ -154,11 +155,11 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     };
     EXPECT_EQ(after_crash("/api/send", message)["id"], name);
     EXPECT_EQ(store::load_records(*test.lock(), Table::tasks).size(), 1);
-    for (auto [path, wish] : wishes) {
-        wish["request"] = base::new_uuid();
-        const Json made = after_crash(path, wish);
+    for (auto [path, request_body] : requests) {
+        request_body["request"] = base::new_uuid();
+        const Json made = after_crash(path, request_body);
         EXPECT_FALSE(made.contains("error")) << made;
-        EXPECT_EQ(after_crash(path, wish), made) << path;
+        EXPECT_EQ(after_crash(path, request_body), made) << path;
     }
 
     // The message was added to the running task.
@@ -180,28 +181,28 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     EXPECT_EQ(post("/api/project", project).status, 200);
 }
 
-TEST_F(PhoneActions, RefusedMessagesLeaveTheirFiles) {
+TEST_F(PhoneActions, ARejectedMessageKeepsItsFiles) {
     const std::string file = upload("tea.txt");
     const std::filesystem::path folder = std::filesystem::path{file}.parent_path();
     base::write_file(test.folder.path / "secret.txt", "secret");
     std::filesystem::create_symlink(test.folder.path / "secret.txt", folder / "link.txt");
-    const auto refusal = [&](const std::string& text, const Json& files) {
+    const auto error_of = [&](const std::string& text, const Json& files) {
         return post("/api/send", {{"agentId", "ann"}, {"text", text}, {"files", files}}).error();
     };
     const std::string not_sent = "Tento soubor nejde přiložit.";
-    EXPECT_EQ(refusal("a", {folder.string()}), not_sent);
-    EXPECT_EQ(refusal("a", {folder.parent_path().string()}), not_sent);
-    EXPECT_EQ(refusal("a", {(folder / "../../../secret.txt").string()}), not_sent);
-    EXPECT_EQ(refusal("a", {(folder / "link.txt").string()}), not_sent);
+    EXPECT_EQ(error_of("a", {folder.string()}), not_sent);
+    EXPECT_EQ(error_of("a", {folder.parent_path().string()}), not_sent);
+    EXPECT_EQ(error_of("a", {(folder / "../../../secret.txt").string()}), not_sent);
+    EXPECT_EQ(error_of("a", {(folder / "link.txt").string()}), not_sent);
     for (const Json& missing : {Json((folder / "gone.txt").string()), Json(5)})
-        EXPECT_EQ(refusal("a", Json::array({missing})), "Přiložený soubor už na počítači není.");
-    EXPECT_EQ(refusal("  ", Json::array()), "Napiš 1 až 16 000 znaků.");
-    EXPECT_EQ(refusal(std::string(16'001, 'a'), {file}), "Napiš 1 až 16 000 znaků.");
+        EXPECT_EQ(error_of("a", Json::array({missing})), "Přiložený soubor už na počítači není.");
+    EXPECT_EQ(error_of("  ", Json::array()), "Napiš 1 až 16 000 znaků.");
+    EXPECT_EQ(error_of(std::string(16'001, 'a'), {file}), "Napiš 1 až 16 000 znaků.");
     EXPECT_TRUE(std::filesystem::exists(file));
     EXPECT_EQ(post("/api/send", {{"agentId", "none"}, {"text", "a"}}).error(), "Agent nenalezen.");
 }
 
-TEST_F(PhoneActions, APostIsApprovedAsItWasShown) {
+TEST_F(PhoneActions, APostIsApprovedOnlyIfUnchanged) {
     const auto save_post = [&](const std::string& id, const Json& media) {
         save(Table::attachments,
              {{"id", id}, {"kind", "post"}, {"status", "draft"}, {"text", "New tea"}, {"media", media}});
@@ -231,12 +232,12 @@ TEST_F(PhoneActions, APostIsApprovedAsItWasShown) {
         EXPECT_EQ(decide(id, false, nullptr).error(), "This post is no longer waiting");
 }
 
-TEST_F(PhoneActions, SomethingNewBegins) {
+TEST_F(PhoneActions, ProjectsAgentsAndTodosAreCreated) {
     std::string longest;
     for (int i = 0; i < 120; ++i)
         longest += "ř";
-    const auto create = [&](const char* what, const Json& wish) {
-        return post(std::string{"/api/"} + what, wish);
+    const auto create = [&](const char* what, const Json& request_body) {
+        return post(std::string{"/api/"} + what, request_body);
     };
     EXPECT_EQ(create("project", {{"name", " New \n tea "}}).json()["name"], "New tea");
     EXPECT_EQ(create("project", {{"name", longest}}).status, 200);
@@ -256,14 +257,14 @@ TEST_F(PhoneActions, SomethingNewBegins) {
     EXPECT_EQ(agent["avatar"], "v3-01-tiko");
     EXPECT_EQ(agent["projects"], Json::array({"shop"}));
     EXPECT_EQ(agent["accountId"], "");
-    const std::pair<Json, const char*> refusals[] = {
+    const std::pair<Json, const char*> cases[] = {
         {{{"projectId", "shop"}}, "Napište jméno agenta, nejvýš 120 znaků."},
         {{{"name", "Cyd"}}, "Vyberte existující projekt."},
         {{{"name", "Cyd"}, {"projectId", "shop"}, {"permission", "Full"}},
          "Oprávnění musí být jen číst, ptát se, nebo Full auto."},
         {{{"name", "Cyd"}, {"projectId", "shop"}, {"accountId", "AUTO"}}, "Vyberte existující účet."}};
-    for (const auto& [wish, refusal] : refusals)
-        EXPECT_EQ(create("agent", wish).error(), refusal);
+    for (const auto& [request_body, expected_error] : cases)
+        EXPECT_EQ(create("agent", request_body).error(), expected_error);
 
     const Json todo = create("todo", {{"title", "Buy tea"}, {"note", "not from here"}, {"due", 5}}).json();
     EXPECT_EQ(todo["owner"], "user");

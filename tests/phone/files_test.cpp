@@ -8,18 +8,18 @@ using testing::HasSubstr;
 
 namespace {
 
-class PhoneFiles : public Phones {
+class PhoneFiles : public PhoneTest {
   protected:
     PhoneFiles() { pair(); }
     Answer upload(const std::string& name, std::string body) {
-        return ask("POST", "/api/upload", std::move(body), {{"X-File-Name", name}});
+        return send_request("POST", "/api/upload", std::move(body), {{"X-File-Name", name}});
     }
-    std::vector<std::filesystem::path> kept() const {
+    std::vector<std::filesystem::path> uploaded_files() const {
         return base::entries_of(test.folder.path / "attachments" / "mobile");
     }
 };
 
-TEST_F(PhoneFiles, AreKeptUnderTheirName) {
+TEST_F(PhoneFiles, AreSavedUnderSafeNames) {
     std::string accents, long_name;
     for (int i = 0; i < 200; ++i) {
         accents += "%C5%99";
@@ -39,13 +39,13 @@ TEST_F(PhoneFiles, AreKeptUnderTheirName) {
         EXPECT_EQ(base::read_file(base::text(answer, "path"), 100), "bytes");
         EXPECT_TRUE(is_on_disk(base::text(answer, "path")));
     }
-    EXPECT_EQ(kept().size(), std::size(cases));
+    EXPECT_EQ(uploaded_files().size(), std::size(cases));
     for (const char* const nameless : {"", "a%2F", ".%20."})
         EXPECT_EQ(upload(nameless, "bytes").error(), "Soubor nemá název.");
 }
 
 // HEIC photos arrive as JPEG, as if the phone took them in its "Most compatible" format.
-TEST_F(PhoneFiles, ThatAreItsPhotosBecomePicturesThatAgentsCanLookAt) {
+TEST_F(PhoneFiles, HeicPhotosAreConvertedToJpeg) {
     const std::string photo = base::read_file(PICTURES "/picture.heic", 1 << 20);
     const Json answer = upload("IMG_0412.HEIC", photo).json();
     EXPECT_EQ(answer["name"], "IMG_0412.jpg");
@@ -55,36 +55,37 @@ TEST_F(PhoneFiles, ThatAreItsPhotosBecomePicturesThatAgentsCanLookAt) {
     EXPECT_EQ(upload("broken.heic", "bytes").json()["name"], "broken.heic");
 }
 
-TEST_F(PhoneFiles, OfMoreThan100MegabytesAreRefusedAndLeaveNothing) {
+TEST_F(PhoneFiles, LargerThan100MegabytesAreRejected) {
     EXPECT_EQ(upload("film.mp4", std::string(100 << 20, 'x')).status, 200);
-    EXPECT_EQ(kept().size(), 1);
+    EXPECT_EQ(uploaded_files().size(), 1);
     EXPECT_EQ(upload("film.mp4", std::string((100 << 20) + 1, 'x')).error(), "Soubor je větší než 100 MB.");
-    EXPECT_EQ(kept().size(), 1);
+    EXPECT_EQ(uploaded_files().size(), 1);
 }
 
-TEST_F(PhoneFiles, WaitTheirTurnBesideOneDictation) {
+TEST_F(PhoneFiles, AreAcceptedDuringADictation) {
     std::promise<void> done;
     std::shared_future<void> ending = done.get_future();
-    std::atomic<int> heard = 0;
-    speech.hears = [&](speech::Sound, const speech::Wish&) {
-        ++heard;
+    std::atomic<int> recognitions = 0;
+    speech.recognize = [&](speech::Sound, const speech::RecognitionOptions&) {
+        ++recognitions;
         ending.wait();
-        return speech::Heard{speech::Heard::heard, {{" Ahoj", 0, 1}}};
+        return speech::RecognitionResult{speech::RecognitionResult::recognized, {{" Ahoj", 0, 1}}};
     };
-    const std::vector<float> sound = speaking(1);
+    const std::vector<float> sound = speech_like_tone(1);
     const std::string clip{reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)};
-    auto first = std::async(std::launch::async, [&] { return ask("POST", "/api/transcribe", clip); });
-    wait_until([&] { return heard == 1; }, "the recogniser");
-    EXPECT_THAT(ask("POST", "/api/transcribe", clip).error(),
+    auto first =
+        std::async(std::launch::async, [&] { return send_request("POST", "/api/transcribe", clip); });
+    wait_until([&] { return recognitions == 1; }, "the recogniser");
+    EXPECT_THAT(send_request("POST", "/api/transcribe", clip).error(),
                 HasSubstr("Právě se zpracovává jiné diktování"));
     EXPECT_EQ(upload("a.txt", "bytes").status, 200);
     done.set_value();
     EXPECT_EQ(first.get().json()["text"], "Ahoj");
-    EXPECT_EQ(ask("POST", "/api/transcribe", std::string((20 << 20) + 1, 'x')).error(),
+    EXPECT_EQ(send_request("POST", "/api/transcribe", std::string((20 << 20) + 1, 'x')).error(),
               "Nahrávka je moc dlouhá.");
 }
 
-TEST_F(PhoneFiles, ShowPicturesThatTheWorkspacePointsAt) {
+TEST_F(PhoneFiles, ImagesAreServedOnlyIfTheWorkspaceRefersToThem) {
     const std::filesystem::path folder = std::filesystem::canonical(test.folder.path);
     const std::filesystem::path project = folder / "project";
     std::filesystem::create_directories(project);
@@ -120,13 +121,13 @@ TEST_F(PhoneFiles, ShowPicturesThatTheWorkspacePointsAt) {
     EXPECT_EQ(get("/api/image?path=file://" + (folder / "given.gif").string()).status, 200);
 }
 
-TEST_F(PhoneFiles, ShowIconsAndPortraitsOfTheirOwn) {
+TEST_F(PhoneFiles, UploadedIconsAndAvatarsAreServed) {
     save(store::Table::projects, {{"id", "shop"}, {"icon", "data:image/svg+xml;base64,PHN2Zy8+"}});
     save(store::Table::agents, {{"id", "ann"}, {"avatar", "data:a\r\nX-Evil: yes;base64,PHN2Zy8+"}});
     save(store::Table::agents, {{"id", "ben"}, {"avatar", "v3-01-tiko"}});
     const Answer icon = get("/api/project-icon?project=shop");
     EXPECT_EQ(icon.text, "<svg/>");
-    EXPECT_EQ(icon.whole.header("Content-Type"), "image/svg+xml");
+    EXPECT_EQ(icon.response.header("Content-Type"), "image/svg+xml");
     for (const char* const target : {"/api/avatar?agent=ann", "/api/avatar?agent=ben", "/api/avatar"})
         EXPECT_EQ(get(target).error(), "Avatar není k dispozici.") << target;
     EXPECT_EQ(get("/api/project-icon?project=none").status, 404);

@@ -6,34 +6,34 @@
 #include "phone/devices.h"
 #include "phone/router.h"
 #include "runs/test_profile.h"
-#include "speech/scripted.h"
+#include "speech/scripted_engine.h"
 #include "store/records.h"
 
 // A computer with a user's workspace, and a phone that calls it over HTTP.
-class Phones : public testing::Test {
+class PhoneTest : public testing::Test {
   protected:
     struct Answer {
         int status = 0;
         std::string text;
-        net::Response whole;
+        net::Response response;
 
-        Json json() const { return base::read_json(text).value_or(nullptr); }
+        Json json() const { return base::parse_json(text).value_or(nullptr); }
         std::string error() const { return std::string{base::text(json(), "error")}; }
     };
 
-    Answer ask(const std::string& method, const std::string& target, std::string body = {},
-               net::Headers headers = {}) {
+    Answer send_request(const std::string& method, const std::string& target, std::string body = {},
+                        net::Headers headers = {}) {
         if (!token.empty()) headers.emplace_back("Authorization", "Bearer " + token);
         net::Response response = net::send({.url = address() + target,
                                             .method = method,
                                             .headers = std::move(headers),
                                             .body = std::move(body),
-                                            .most_bytes = 64 << 20});
+                                            .max_bytes = 64 << 20});
         return {response.status, response.body, std::move(response)};
     }
-    Answer get(const std::string& target) { return ask("GET", target); }
+    Answer get(const std::string& target) { return send_request("GET", target); }
     Answer post(const std::string& target, const Json& body) {
-        return ask("POST", target, base::write_json(body));
+        return send_request("POST", target, base::serialize_json(body));
     }
 
     void pair() { token = phone::add_device(*test.lock(), "iPhone · Safari · Tailscale"); }
@@ -61,7 +61,8 @@ class Phones : public testing::Test {
     phone::Pairing pairing;
     phone::Router router{{test.profile, queue, speech.engine, front_end}, pages, pairing};
     std::string token;
-    const net::Server server{{{.path = "/*",
-                               .run = [this](const net::Incoming& request) { return router.answer(request); },
-                               .reads_itself = true}}};
+    const net::Server server{
+        {{.path = "/*",
+          .handler = [this](const net::ServerRequest& request) { return router.handle(request); },
+          .streams_body = true}}};
 };

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::int64_t now = 1'700'000'000;  // a Tuesday
 
-class PhoneViews : public Phones {
+class PhoneViews : public PhoneTest {
   protected:
     PhoneViews() {
         pair();
@@ -66,10 +66,10 @@ TEST_F(PhoneViews, HaveAllParts) {
                                    "running", "today", "todos"));
     EXPECT_EQ(state["avatars"][0], Json({{"id", "01-tiko"}, {"accent", "#53e0cc"}}));
     EXPECT_EQ(state["connection"]["online"], true);
-    EXPECT_NE(state["connection"]["computer"], "Počítač") << "it has a name of its own";
+    EXPECT_NE(state["connection"]["computer"], "Počítač") << "the computer's own name is shown";
 }
 
-TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
+TEST_F(PhoneViews, ShowActiveAndWaitingRuns) {
     save_run("old", "failed", now - 90'000);
     save(Table::settings, {{"id", "schedule:tea"}, {"name", "Morning tea"}});
     save_run("news", "completed", now * 1000,  // some programs write milliseconds
@@ -117,7 +117,7 @@ TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     EXPECT_EQ(shop["lastAt"], now);
 }
 
-TEST_F(PhoneViews, TellOfATeamWhatItSaysToThePerson) {
+TEST_F(PhoneViews, ShowOnlyTheFinalAnswerOfATeam) {
     const auto turn = [&](const char* stage, std::int64_t at, const char* output) {
         save_run(stage, "completed", at,
                  {{"teamStage", stage}, {"originConversation", "asked here"}, {"output", output}});
@@ -132,7 +132,7 @@ TEST_F(PhoneViews, TellOfATeamWhatItSaysToThePerson) {
     EXPECT_EQ(results[0]["conversationId"], "asked here");
 }
 
-TEST_F(PhoneViews, ShowTheDay) {
+TEST_F(PhoneViews, ShowTodaysTodosAndSchedules) {
     save(Table::memory, {{"id", "note"}, {"projectId", "shop"}, {"text", "Likes green tea"}});
     save(Table::memory, {{"id", "own"}, {"projectId", "shop"}, {"text", "Ran twice"}, {"generated", true}});
     save(Table::settings, {{"id", "todos"},
@@ -168,22 +168,22 @@ TEST_F(PhoneViews, ShowTheDay) {
     EXPECT_EQ(state["limits"][0]["limits"][0]["primary"]["usedPercent"], 40);
 }
 
-// Computes the mark of a text in the same way as the phone's page.
-std::string mark_of(std::string_view text) {
+// Computes the etag of a text in the same way as the phone's page.
+std::string etag_of(std::string_view text) {
     std::uint32_t sum = 0x811C9DC5;
     for (const unsigned char byte : text)
         sum = (sum ^ byte) * 0x01000193;
-    char mark[40];
-    std::snprintf(mark, sizeof mark, "%zu-%08x", text.size(), sum);
-    return mark;
+    char etag[40];
+    std::snprintf(etag, sizeof etag, "%zu-%08x", text.size(), sum);
+    return etag;
 }
 
-TEST_F(PhoneViews, AreSentAgainOnlyWhereSomethingIsNew) {
+TEST_F(PhoneViews, SendOnlyWhatHasChanged) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     for (const std::string& target :
          {std::string{"/api/state?"}, "/api/chat?agent=ann&conversation=" + chat + "&"}) {
         const auto get_since = [&](const std::string& had) {
-            return get(target + "have=" + mark_of(had)).text;
+            return get(target + "have=" + etag_of(had)).text;
         };
         const std::string whole = get(target).text;
         EXPECT_EQ(get_since(whole), "{}");
@@ -193,8 +193,8 @@ TEST_F(PhoneViews, AreSentAgainOnlyWhereSomethingIsNew) {
         EXPECT_THAT(news, HasSubstr("running"));
         EXPECT_THAT(news, Not(AnyOf(HasSubstr("\"messages\""), HasSubstr("\"avatars\""))));
         EXPECT_EQ(get_since(news), "{}");
-        Json known = base::read_json(whole).value();
-        known.update(base::read_json(news).value());
+        Json known = base::parse_json(whole).value();
+        known.update(base::parse_json(news).value());
         known.erase("since");
         EXPECT_EQ(known, get(target).json());
         EXPECT_EQ(get(target + "have=1-00000000").json(), known);
@@ -242,7 +242,7 @@ TEST_F(PhoneViews, ShowAChat) {
     EXPECT_EQ(chats[0]["project"], "Shop");
 }
 
-TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
+TEST_F(PhoneViews, OpenTheLastUsedChat) {
     const std::string used = store::create_conversation(*test.lock(), "service", "", "ann");
     const std::string newer = store::create_conversation(*test.lock(), "service", "", "ann");
     save_run("asks", "completed", now + 9, {{"conversationId", used}});
@@ -275,24 +275,25 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
         run.update(more);
         save_run(what, "completed", later++, run);
         const Json shown = state()["chats"][0]["conversationId"];
-        const std::string wish = shown.is_null() ? "" : shown.get<std::string>();
-        EXPECT_EQ(get("/api/chat?agent=ann&conversation=" + wish).json()["conversationId"], chat) << what;
+        const std::string requested = shown.is_null() ? "" : shown.get<std::string>();
+        EXPECT_EQ(get("/api/chat?agent=ann&conversation=" + requested).json()["conversationId"], chat)
+            << what;
     }
 
     Json inside = *store::load_header(*test.lock(), newer);
     inside["teamInternal"] = true;
     store::save_header(*test.lock(), inside);
     EXPECT_EQ(get("/api/chat?agent=ann&conversation=" + newer).json()["conversationId"], used)
-        << "nobody finds what is written there";
+        << "chats between team members are not shown";
 }
 
-TEST_F(PhoneViews, LeadFromItsAnnouncementToAReport) {
+TEST_F(PhoneViews, LinkAnAnnouncementToItsReport) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     store::append_message(*test.lock(), chat, "assistant", "News is ready", {{"reportConversation", "news"}});
     EXPECT_EQ(get("/api/chat?agent=ann").json()["messages"][0]["report"], "news");
 }
 
-TEST_F(PhoneViews, TellThatChangesWaitInACopy) {
+TEST_F(PhoneViews, ReportUnappliedChanges) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const auto waits = [&] { return get("/api/chat?agent=ann").json()["pendingMerge"]; };
     save_run("changes", "completed", now, {{"conversationId", chat}, {"pendingMerge", true}});
@@ -304,7 +305,7 @@ TEST_F(PhoneViews, TellThatChangesWaitInACopy) {
 }
 
 // The phone shows these errors in the user's language.
-TEST_F(PhoneViews, TellWhichWordsAreAFailure) {
+TEST_F(PhoneViews, MarkFailuresInMessages) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     store::append_message(*test.lock(), chat, "assistant", "Tea", Json::object());
     store::append_message(*test.lock(), chat, "assistant", "Tea\n\nNo cup", {{"failure", "No cup"}});
@@ -315,7 +316,7 @@ TEST_F(PhoneViews, TellWhichWordsAreAFailure) {
     EXPECT_EQ(messages[2]["failure"], "It waits");
 }
 
-TEST_F(PhoneViews, ShowWhatAnAgentHasDrawn) {
+TEST_F(PhoneViews, ShowGeneratedImages) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("logo", "completed", now,
              {{"conversationId", chat}, {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
@@ -339,7 +340,7 @@ TEST_F(PhoneViews, ShowTheLatestStepOfAVeryLongRun) {
     }
 }
 
-TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
+TEST_F(PhoneViews, CountOpenPermissionRequests) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("runs", "running", now, {{"conversationId", chat}});
     const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<int>(); };
@@ -356,7 +357,7 @@ TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
     EXPECT_EQ(state()["running"][0]["asks"], 2);
 }
 
-TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
+TEST_F(PhoneViews, ShowTheOutcomeOfRunsWithoutAnAnswer) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const Json said{{"userMessageFor", "run"}, {"partialOutput", "One, two"}};
     const struct {
@@ -389,7 +390,7 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
 }
 
 // The next message must not hide what came before it.
-TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
+TEST_F(PhoneViews, KeepUnansweredRunsInOrder) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const auto say = [&](const char* role, const char* text, const char* run) {
         store::append_message(*test.lock(), chat, role, text, {{"taskId", run}});
@@ -434,13 +435,13 @@ TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
     EXPECT_EQ(shown["ended"], nullptr);
 }
 
-TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
+TEST_F(PhoneViews, OfferAccountsModelsAndEffortsForAChat) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     save(Table::accounts, {{"id", "local"}, {"method", "ollama"}, {"status", "connected"}});
     save(Table::accounts, {{"id", "off"}, {"method", "codex"}, {"status", "error"}});
-    const auto choose = [&](Json wish) {
-        wish.update({{"agentId", "ann"}, {"conversationId", chat}});
-        return post("/api/choice", wish);
+    const auto choose = [&](Json requested) {
+        requested.update({{"agentId", "ann"}, {"conversationId", chat}});
+        return post("/api/choice", requested);
     };
     const std::string choices = "/api/choices?agent=ann&conversation=" + chat;
     EXPECT_THAT(ids(get(choices).json()["accounts"]), ElementsAre("service"));
@@ -456,10 +457,10 @@ TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
     const auto answers = [&] { return get(choices).json()["answers"]["model"]; };
     EXPECT_EQ(answers(), "opus");
     const Json service = *store::load_record(*test.lock(), Table::accounts, "service");
-    Json away = service;
-    away["status"] = "error";
-    save(Table::accounts, away);
-    EXPECT_EQ(answers(), "") << "its own, as long as the chosen one is away";
+    Json unavailable = service;
+    unavailable["status"] = "error";
+    save(Table::accounts, unavailable);
+    EXPECT_EQ(answers(), "") << "the agent's own account answers while the chosen one is unavailable";
     save(Table::accounts, service);
     EXPECT_EQ(choose({{"clear", true}}).json()["chosen"], nullptr);
     EXPECT_EQ(get(choices).json()["chosen"], nullptr);

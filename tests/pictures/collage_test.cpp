@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(Collage, HasAPlaceForEachPhoto) {
+TEST(Collage, HasACellForEachPhoto) {
     const Size square{1080, 1080};
     const Size portrait{1080, 1920};
     const Size landscape{1920, 1080};
@@ -45,23 +45,23 @@ TEST(Collage, HasAPlaceForEachPhoto) {
 
 TEST(Collage, ShowsThePhotosOnEveryBoard) {
     const TestFolder folder;
-    paint(folder.path / "a.jpg", {300, 200}, [](int, int) { return red; });
-    paint(folder.path / "b.jpg", {200, 300}, [](int, int) { return blue; });
+    paint_picture(folder.path / "a.jpg", {300, 200}, [](int, int) { return red; });
+    paint_picture(folder.path / "b.jpg", {200, 300}, [](int, int) { return blue; });
     const std::vector<fs::path> photos{folder.path / "a.jpg", folder.path / "b.jpg"};
     const std::vector<Output> boards{{folder.path / "wide.jpg", {400, 200}},
                                      {folder.path / "high.jpg", {200, 400}}};
     build_collage(photos, boards, {{"layout", "before-after"}, {"gap", 100}, {"background", "#808080"}});
-    const Picture wide = look_at(boards[0].file);
-    expect_colour(wide, 150, 100, red);
-    expect_colour(wide, 200, 100, grey);  // gaps have at most 60 pixels
-    expect_colour(wide, 250, 100, blue);
-    const Picture high = look_at(boards[1].file);
-    expect_colour(high, 100, 150, red);
-    expect_colour(high, 100, 200, grey);
-    expect_colour(high, 100, 250, blue);
+    const Picture wide = read_pixels(boards[0].file);
+    expect_color(wide, 150, 100, red);
+    expect_color(wide, 200, 100, grey);  // gaps have at most 60 pixels
+    expect_color(wide, 250, 100, blue);
+    const Picture high = read_pixels(boards[1].file);
+    expect_color(high, 100, 150, red);
+    expect_color(high, 100, 200, grey);
+    expect_color(high, 100, 250, blue);
 }
 
-TEST(Collage, IsRefusedBeforeAnythingIsWritten) {
+TEST(Collage, IsValidatedBeforeWriting) {
     const TestFolder folder;
     const std::vector<fs::path> photos(3, fs::path{TEST_FILES} / "plain.jpg");
     const fs::path board = folder.path / "board.jpg";

@@ -19,7 +19,7 @@ struct Decoded {
     std::string pixels;
 
     // Returns the strongest color at this place, 'w' if there is none.
-    char colour(int x, int y) const {
+    char color(int x, int y) const {
         const auto* const pixel =
             reinterpret_cast<const unsigned char*>(pixels.data()) + 3 * (std::ptrdiff_t{y} * width + x);
         if (pixel[0] > 150 && pixel[2] < 100) return 'r';
@@ -47,7 +47,7 @@ Decoded decode(const std::string& bytes) {
     return decoded;
 }
 
-TEST(Picture, BecomesAnUprightJpegThatFits) {
+TEST(Picture, IsConvertedToAnUprightJpegWithinTheSizeLimit) {
     struct {
         const char* file;
         int width, height;
@@ -63,26 +63,26 @@ TEST(Picture, BecomesAnUprightJpegThatFits) {
         const Decoded picture = decode(*jpeg);
         EXPECT_EQ(picture.width, width) << file;
         EXPECT_EQ(picture.height, height) << file;
-        EXPECT_EQ(picture.colour(0, 0), corners[0]) << file;
-        EXPECT_EQ(picture.colour(width - 1, height - 1), corners[1]) << file;
+        EXPECT_EQ(picture.color(0, 0), corners[0]) << file;
+        EXPECT_EQ(picture.color(width - 1, height - 1), corners[1]) << file;
     }
 }
 
-TEST(Picture, OfAPhoneBecomesAJpeg) {
+TEST(Picture, InHeicFormatIsConvertedToJpeg) {
     if (!::dlopen("libheif.so.1", RTLD_LAZY)) GTEST_SKIP() << "this system can't read them";
     const auto jpeg = convert_to_jpeg(fs::path{TEST_FILES} / "picture.heic");
     ASSERT_TRUE(jpeg);
     const Decoded picture = decode(*jpeg);
     EXPECT_EQ(picture.width, 40);
-    EXPECT_EQ(picture.colour(0, 0), 'r');
-    EXPECT_EQ(picture.colour(39, 19), 'b');
+    EXPECT_EQ(picture.color(0, 0), 'r');
+    EXPECT_EQ(picture.color(39, 19), 'b');
 
     const auto wide = convert_to_jpeg(fs::path{TEST_FILES} / "wide_colours.heic");
     ASSERT_TRUE(wide);
     EXPECT_NEAR(static_cast<unsigned char>(decode(*wide).pixels[0]), 215, 2);  // 200 in its color profile
 }
 
-TEST(Picture, BecomesSmallerOnesWithOneLook) {
+TEST(Picture, IsConvertedToSeveralSizes) {
     const fs::path large = fs::path{TEST_FILES} / "large.png";
     EXPECT_EQ(picture_size(large), (Size{4000, 3000}));
     EXPECT_EQ(picture_size(fs::path{TEST_FILES} / "sideways.jpg"), (Size{20, 40}));
@@ -94,7 +94,7 @@ TEST(Picture, BecomesSmallerOnesWithOneLook) {
     EXPECT_EQ(decode(jpegs->at(1)).height, 360);
 }
 
-TEST(Picture, IsRefusedWhenItCannotBeRead) {
+TEST(Picture, IsRejectedIfUnreadable) {
     const TestFolder folder;
     const auto refused = [&](const std::string& content) {
         base::write_file(folder.path / "a.jpg", content);

@@ -33,7 +33,7 @@ struct Plans : testing::Test {
     base::TestClock clock{1000};
 };
 
-TEST_F(Plans, KeepTheTextsThatTheyHadBefore) {
+TEST_F(Plans, KeepEarlierVersions) {
     for (int i = 1; i <= 12; ++i) {
         clock.advance(1);
         save_plan(db, "ada", i == 1 ? "LAUNCH" : " Launch ", std::to_string(i), i % 2 ? "user" : "agent");
@@ -50,16 +50,16 @@ TEST_F(Plans, KeepTheTextsThatTheyHadBefore) {
     const std::string id = plan["id"];
     EXPECT_EQ(restore_plan(db, "ada", id, 0)["text"], "11");
     EXPECT_EQ(restore_plan(db, "ada", id, 0)["text"], "12");
-    const std::pair<Json, const char*> refusals[] = {{"0", "Choose a version"},
-                                                     {-1, "Choose a version"},
-                                                     {1.0, "Choose a version"},
-                                                     {10, "Unknown version"}};
-    for (const auto& [version, sentence] : refusals)
-        EXPECT_EQ(failure_of([&] { restore_plan(db, "ada", id, version); }), sentence) << version;
+    const std::pair<Json, const char*> cases[] = {{"0", "Choose a version"},
+                                                  {-1, "Choose a version"},
+                                                  {1.0, "Choose a version"},
+                                                  {10, "Unknown version"}};
+    for (const auto& [version, error] : cases)
+        EXPECT_EQ(failure_of([&] { restore_plan(db, "ada", id, version); }), error) << version;
     EXPECT_EQ(failure_of([&] { restore_plan(db, "Ada", id, 0); }), "Unknown plan");
 }
 
-TEST_F(Plans, HaveStepsThatThePersonTicks) {
+TEST_F(Plans, HaveStepsThatCanBeTicked) {
     const auto text_with = [](char first, char second, char last) {
         return fmt::format(
             "# Trip\n- [{}] Date\n  * [{}]  Hostel [ ]\n- [] no\n-[ ] no\n- [ ]\n"
@@ -73,17 +73,17 @@ TEST_F(Plans, HaveStepsThatThePersonTicks) {
     const Json ticked = tick_step(db, "ada", id, {"Date", 1}, true);
     EXPECT_EQ(ticked["text"], text_with(' ', 'x', 'x'));
     EXPECT_EQ(ticked["updatedBy"], "user");
-    ASSERT_EQ(ticked["versions"].size(), 1u) << "one for all these ticks";
+    ASSERT_EQ(ticked["versions"].size(), 1u) << "consecutive ticks share one version";
     EXPECT_EQ(ticked["versions"][0]["text"], plan["text"]);
     for (const Step& step : {Step{"Date", 2}, Step{"Date", -1}, Step{"code"}, Step{"Dat"}})
-        EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step.words << step.at;
+        EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step.text << step.occurrence;
     EXPECT_EQ(failure_of([&] { tick_step(db, "Ada", id, {"Date"}, true); }), "Unknown plan");
 
     const Json rewritten = save_plan(db, "ada", "Trip", text_with('x', 'x', 'x'), "agent");
     EXPECT_EQ(tick_step(db, "ada", id, {"Date"}, false)["versions"][0]["text"], rewritten["text"]);
 }
 
-TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {
+TEST_F(Plans, BelongToOneAgentAndHaveUniqueTitles) {
     const std::string launch = save_plan(db, "ada", "Launch", "a", "user")["id"];
     clock.advance(1);
     save_plan(db, "ada", "Budget \"27\"", "b", "user");
@@ -107,7 +107,7 @@ TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {
         save_plan(db, "ada", std::to_string(i), "", "agent");
     EXPECT_THAT(titles("ada"),
                 ElementsAre("Budget \"27\"", "0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10"))
-        << "those of one second in their order";
+        << "plans of the same second keep their order";
     EXPECT_EQ(failure_of([&] { save_plan(db, "ada", "One more", "", "agent"); }),
               "An agent keeps at most 12 plans; delete one first");
     EXPECT_EQ(failure_of([&] { save_plan(db, "ada", " \n", "", "agent"); }), "Give the plan a name");

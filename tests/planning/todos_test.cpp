@@ -23,7 +23,7 @@ struct Todos : testing::Test {
         store::save_record(db, Table::projects, {{"id", "garden"}, {"name", "Garden"}});
         store::save_record(db, Table::projects, {{"id", "house"}, {"name", "House"}});
     }
-    std::string refusal(const Json& changes) {
+    std::string error_of(const Json& changes) {
         return failure_of([&] { save_todo(db, changes, "user"); });
     }
     std::vector<std::string> titles(const Json& todos) {
@@ -71,17 +71,18 @@ TEST_F(Todos, AreAddedChangedAndFinished) {
     EXPECT_THAT(titles(load_todos(db)), ElementsAre("Write"));
 }
 
-TEST_F(Todos, OutliveTheirAgentAndProject) {
+TEST_F(Todos, StayWhenTheirAgentOrProjectIsDeleted) {
     save_todo(db, {{"title", "Dig"}, {"owner", "bob"}, {"projectId", "garden"}}, "user");
     save_todo(db, {{"title", "Paint"}, {"projectId", "house"}}, "user");
-    forget_agent(db, "bob");
-    forget_project(db, "house");
+    unassign_agent(db, "bob");
+    unassign_project(db, "house");
     EXPECT_THAT(titles(open_todos_for(db, "ada")), ElementsAre("Paint", "Dig"));
     db.run("UPDATE settings SET payload='x' WHERE id='todos'");
-    EXPECT_NO_THROW(forget_agent(db, "ada")) << "a broken list keeps nobody from deleting an agent";
+    EXPECT_NO_THROW(unassign_agent(db, "ada"))
+        << "an unreadable list must not prevent the deletion of an agent";
 }
 
-TEST_F(Todos, RefuseWhatMakesNoSenseAndStayAsTheyWere) {
+TEST_F(Todos, RejectInvalidChanges) {
     const Json todo = save_todo(db, {{"title", "Dig"}}, "user");
     const std::pair<Json, const char*> cases[] = {
         {{{"title", "   "}}, "Give the task a name"},
@@ -94,20 +95,20 @@ TEST_F(Todos, RefuseWhatMakesNoSenseAndStayAsTheyWere) {
         {{{"title", "x"}, {"projectId", "moon"}}, "Choose an existing project"},
         {{{"title", "x"}, {"status", "Done"}}, "A task is open, in progress or done"},
     };
-    for (const auto& [changes, sentence] : cases)
-        EXPECT_EQ(refusal(changes), sentence) << changes;
+    for (const auto& [changes, error] : cases)
+        EXPECT_EQ(error_of(changes), error) << changes;
     EXPECT_EQ(load_todos(db), Json::array({todo}));
 
     Json many = Json::array();
     for (int i = 0; i < 500; ++i)
         many.push_back({{"id", std::to_string(i)}, {"title", "x"}});
     store::save_record(db, Table::settings, {{"id", "todos"}, {"items", many}});
-    EXPECT_EQ(refusal({{"title", "One more"}}),
+    EXPECT_EQ(error_of({{"title", "One more"}}),
               "The list keeps at most 500 tasks; clear finished ones first");
-    EXPECT_EQ(refusal({{"id", "7"}, {"title", "Changed"}}), "");
+    EXPECT_EQ(error_of({{"id", "7"}, {"title", "Changed"}}), "");
 }
 
-TEST_F(Todos, ShowAnAgentWhatConcernsIt) {
+TEST_F(Todos, ListWhatAnAgentMaySee) {
     save_todo(db, {{"title", "Bob's"}, {"owner", "bob"}}, "user");
     save_todo(db, {{"title", "House"}, {"projectId", "house"}}, "user");
     save_todo(db, {{"title", "Done"}, {"status", "done"}}, "user");
@@ -129,9 +130,9 @@ TEST_F(Todos, ShowAnAgentWhatConcernsIt) {
     for (int i = 0; i < 45; ++i)
         save_todo(db, {{"title", "More"}}, "user");
     EXPECT_EQ(open_todos_for(db, "ada").size(), 40u);
-    const std::string told = describe_todos(open_todos_for(db, "ada"));
-    EXPECT_THAT(told, HasSubstr("\nMore are open; read them all"));
-    EXPECT_EQ(base::lines(told).size(), 13u);
+    const std::string description = describe_todos(open_todos_for(db, "ada"));
+    EXPECT_THAT(description, HasSubstr("\nMore are open; read them all"));
+    EXPECT_EQ(base::lines(description).size(), 13u);
 }
 
 }  // namespace

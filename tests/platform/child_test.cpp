@@ -11,8 +11,8 @@
 #include "base/files.h"
 #include "platform/file_lock.h"
 #include "platform/line_reader.h"
+#include "platform/orphans.h"
 #include "platform/output_tail.h"
-#include "platform/strays.h"
 
 using namespace platform;
 using namespace std::chrono_literals;
@@ -35,19 +35,19 @@ bool is_gone(int process) {
 }
 
 // Waits up to a minute for a process that another process has to end. Returns whether it has ended.
-bool goes(int process) {
+bool ends_within_a_minute(int process) {
     for (int i = 0; i < 6000 && !is_gone(process); ++i)
         std::this_thread::sleep_for(10ms);
     return is_gone(process);
 }
 
 // Starts two descendants in sessions of their own, which print their process ids and ignore SIGTERM.
-const std::string family =
+const std::string start_descendants =
     "trap '' TERM; setsid sh -c 'echo $$; setsid sh -c \"echo \\$\\$; exec sleep 1000\" & wait' & ";
 
 }  // namespace
 
-TEST(Child, SpeaksAndTellsHowItEnded) {
+TEST(Child, ReturnsOutputAndExitCode) {
     const struct {
         const char* script;
         int status;
@@ -66,7 +66,7 @@ TEST(Child, SpeaksAndTellsHowItEnded) {
     EXPECT_EQ(run_program(elsewhere).output, "a=b\n/\nnone\n");
 }
 
-TEST(Child, TellsWhyItDidNotStart) {
+TEST(Child, ReportsWhyItCouldNotStart) {
     const auto reason = [](Program program) -> std::string {
         try {
             Child child{program};
@@ -82,7 +82,7 @@ TEST(Child, TellsWhyItDidNotStart) {
     EXPECT_EQ(reason({.arguments = {}}), "No such file or directory");
 }
 
-TEST(Child, TakesItsWholeTreeWithIt) {
+TEST(Child, EndsWithAllItsDescendants) {
     const struct {
         const char* name;
         const char* rest;
@@ -95,24 +95,24 @@ TEST(Child, TakesItsWholeTreeWithIt) {
     };
     for (const auto& [name, rest, end] : cases) {
         SCOPED_TRACE(name);
-        std::optional<Child> child{shell(family + rest)};
+        std::optional<Child> child{shell(start_descendants + rest)};
         LineReader reader{::dup(child->output()), 100};
         const int one = std::stoi(next_line(reader));
         const int other = std::stoi(next_line(reader));
         end(*child);
         std::string_view line;
         EXPECT_EQ(reader.next(line, 60s), LineReader::end);
-        EXPECT_TRUE(goes(one) && goes(other));
+        EXPECT_TRUE(ends_within_a_minute(one) && ends_within_a_minute(other));
     }
 }
 
-TEST(Child, DiesWithTheApp) {
+TEST(Child, IsKilledWhenTheAppDies) {
     int ends[2];
     ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
     const pid_t app = ::fork();
     if (app == 0) {
         ::dup2(ends[1], 1);
-        Child child{shell(family + "wait")};
+        Child child{shell(start_descendants + "wait")};
         char bytes[100];
         for (;;) {
             const ssize_t count = ::read(child.output(), bytes, sizeof bytes);
@@ -125,18 +125,18 @@ TEST(Child, DiesWithTheApp) {
     EXPECT_FALSE(is_gone(one) || is_gone(other));
     ::kill(app, SIGKILL);
     ::waitpid(app, nullptr, 0);
-    EXPECT_TRUE(goes(one) && goes(other));
+    EXPECT_TRUE(ends_within_a_minute(one) && ends_within_a_minute(other));
 }
 
-TEST(Child, HoldsTheLockOfADeadAppUntilNothingOfItIsLeft) {
+TEST(Child, KeepsTheLockOfADeadAppUntilAllDescendantsHaveEnded) {
     const auto file = std::filesystem::temp_directory_path() / ("tavrel-lock-" + std::to_string(::getpid()));
     int ends[2];
     ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
     const pid_t app = ::fork();
     if (app == 0) {
-        const auto lock = FileLock::try_take(file);
+        const auto lock = FileLock::try_acquire(file);
         share_with_keepers(lock->descriptor());
-        Program program = shell("exec >&7; " + family + "wait");
+        Program program = shell("exec >&7; " + start_descendants + "wait");
         program.descriptors = {{7, ends[1]}};  // leaves unused numbers below it
         const Child child{program};
         ::pause();
@@ -146,23 +146,23 @@ TEST(Child, HoldsTheLockOfADeadAppUntilNothingOfItIsLeft) {
     const int other = std::stoi(next_line(reader));
     ::kill(app, SIGKILL);
     ::waitpid(app, nullptr, 0);
-    FileLock::take(file);
+    FileLock::acquire(file);
     EXPECT_TRUE(is_gone(one) && is_gone(other));
     std::filesystem::remove(file);
 }
 
-TEST(Child, EndsAlsoWhenOnlyItsKeeperDies) {
-    Child child{shell(family + "wait")};
+TEST(Child, IsKilledWhenOnlyItsKeeperDies) {
+    Child child{shell(start_descendants + "wait")};
     LineReader reader{::dup(child.output()), 100};
     const int one = std::stoi(next_line(reader));
     const int other = std::stoi(next_line(reader));
     const std::string status = base::read_file("/proc/" + std::to_string(child.id()) + "/status", 1 << 16);
     ::kill(std::stoi(status.substr(status.find("PPid:") + 5)), SIGKILL);
     EXPECT_EQ(child.wait_for(60s), 128 + SIGKILL);
-    EXPECT_TRUE(goes(one) && goes(other));
+    EXPECT_TRUE(ends_within_a_minute(one) && ends_within_a_minute(other));
 }
 
-TEST(Child, StopsPolitelyFirst) {
+TEST(Child, IsStoppedWithSigtermFirst) {
     Child child{shell("trap 'echo bye; exit 5' TERM; echo ready; while :; do sleep 0.01; done")};
     LineReader reader{child.output(), 100};
     EXPECT_EQ(next_line(reader), "ready");
@@ -173,9 +173,9 @@ TEST(Child, StopsPolitelyFirst) {
     EXPECT_FALSE(child.write("anybody there?"));
 }
 
-TEST(Child, EndsByItselfWhereItMustNotLoseItsWork) {
+TEST(Child, MayExitWithinItsGracePeriod) {
     Program program = shell("echo begins; sleep 0.3; echo saved");
-    program.finishing = 60s;
+    program.grace_period = 60s;
     Child child{program};
     LineReader reader{child.output(), 100};
     next_line(reader);
@@ -184,13 +184,13 @@ TEST(Child, EndsByItselfWhereItMustNotLoseItsWork) {
     EXPECT_EQ(child.wait(), 0);
 
     program = shell("echo begins; exec sleep 1000");
-    program.finishing = 20ms;
+    program.grace_period = 20ms;
     Child endless{program};
     endless.stop(60s);
     EXPECT_EQ(endless.wait(), 128 + SIGTERM);
 }
 
-TEST(Child, GetsOnlyWhatWasNamed) {
+TEST(Child, InheritsOnlyTheListedDescriptors) {
     const int leaked = ::open("/dev/zero", O_RDONLY);
     const int null = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
     const int random = ::open("/dev/random", O_RDONLY | O_CLOEXEC);
@@ -205,42 +205,42 @@ TEST(Child, GetsOnlyWhatWasNamed) {
         ::close(mine);
 }
 
-TEST(Child, AnswersSignalsAsUsual) {
+TEST(Child, HasDefaultSignalHandlers) {
     EXPECT_EQ(run_program(shell("grep ^SigBlk /proc/self/status")).output, "SigBlk:\t0000000000000000\n");
     EXPECT_EQ(run_program(shell("kill -PIPE $$")).status, 128 + SIGPIPE);
 }
 
-TEST(RunProgram, MovesMoreThanPipesHold) {
+TEST(RunProgram, TransfersMoreThanPipesCanBuffer) {
     const std::string much(3'000'000, 'x');
     const auto outcome = run_program(shell("tee /dev/stderr"), much, {.output = much.size()});
-    EXPECT_EQ(outcome.ending, Outcome::ended);
+    EXPECT_EQ(outcome.end_reason, Outcome::exited);
     EXPECT_EQ(outcome.output.size(), much.size());
     EXPECT_EQ(outcome.errors.size(), 64u * 1024);
 }
 
-TEST(RunProgram, EndsAtItsLimits) {
+TEST(RunProgram, StopsProgramsAtTheirLimits) {
     std::stop_source stop;
     stop.request_stop();
     const struct {
         const char* script;
         Limits limits;
-        Outcome::Ending ending;
+        Outcome::EndReason ending;
     } cases[] = {
-        {"trap '' TERM; while :; do sleep 1; done", {.time = 50ms}, Outcome::timed_out},
-        {"exec >&- 2>&-; sleep 1000", {.time = 50ms}, Outcome::timed_out},
-        {"yes", {.output = 100}, Outcome::too_much},
+        {"trap '' TERM; while :; do sleep 1; done", {.timeout = 50ms}, Outcome::timed_out},
+        {"exec >&- 2>&-; sleep 1000", {.timeout = 50ms}, Outcome::timed_out},
+        {"yes", {.output = 100}, Outcome::output_too_long},
         {"sleep 1000", {.stop = stop.get_token()}, Outcome::stopped},
-        {"sleep 1000 & echo done", {}, Outcome::ended},
-        {"exit 0", {}, Outcome::ended},
+        {"sleep 1000 & echo done", {}, Outcome::exited},
+        {"exit 0", {}, Outcome::exited},
     };
     for (const auto& [script, limits, ending] : cases) {
         const auto outcome = run_program(shell(script), "input that nobody reads", limits);
-        EXPECT_EQ(outcome.ending, ending) << script;
+        EXPECT_EQ(outcome.end_reason, ending) << script;
         EXPECT_LE(outcome.output.size(), limits.output);
     }
 }
 
-TEST(RunProgram, ManyAtOnceFromManyThreads) {
+TEST(RunProgram, WorksOnManyThreads) {
     const auto open_descriptors = [] {
         return std::distance(std::filesystem::directory_iterator{"/proc/self/fd"}, {});
     };
@@ -261,7 +261,7 @@ TEST(RunProgram, ManyAtOnceFromManyThreads) {
     EXPECT_EQ(open_descriptors(), before);
 }
 
-TEST(StartDetached, LivesOnAndTellsItsExitCode) {
+TEST(StartDetached, ReturnsTheExitCode) {
     EXPECT_EQ(start_detached(shell("exit 4")).get(), 4);
     EXPECT_THROW(start_detached({.arguments = {"/no/such/program"}}), Failure);
 }

@@ -35,7 +35,7 @@ class LineReaderTest : public testing::Test {
     LineReader reader_{ends_[0], 10};
 };
 
-TEST_F(LineReaderTest, GivesLineAfterLine) {
+TEST_F(LineReaderTest, ReadsLinesAcrossTimeouts) {
     write("one\n\nthree\r\nla");
     EXPECT_EQ(next(), "one");
     EXPECT_EQ(next(), "");
@@ -50,13 +50,13 @@ TEST_F(LineReaderTest, GivesLineAfterLine) {
     EXPECT_EQ(next(), "<end>");
 }
 
-TEST_F(LineReaderTest, KeepsToItsLimit) {
+TEST_F(LineReaderTest, RejectsLongLines) {
     write("0123456789\n0123456789A");
     EXPECT_EQ(next(), "0123456789");
     EXPECT_EQ(next(), "<too long>");
 }
 
-TEST_F(LineReaderTest, StopsWaiting) {
+TEST_F(LineReaderTest, StopsOnRequest) {
     std::stop_source stop;
     write("there\n");
     EXPECT_EQ(next(60s, stop.get_token()), "there");

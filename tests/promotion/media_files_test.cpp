@@ -21,7 +21,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
-TEST(MediaLibrary, KeepsACopyOfWhatThePersonChose) {
+TEST(MediaLibrary, CopiesTheSelectedFiles) {
     Bakery bakery;
     const fs::path photo = bakery.file("Chléb ráno.JPG");
     const fs::path link = bakery.pictures.path / "link.mp4";
@@ -42,7 +42,7 @@ TEST(MediaLibrary, KeepsACopyOfWhatThePersonChose) {
     EXPECT_TRUE(is_on_disk(path));
 }
 
-TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
+TEST(MediaLibrary, ConvertsPhonePhotosToJpeg) {
     if (!::dlopen("libheif.so.1", RTLD_LAZY)) GTEST_SKIP() << "this system can't read them";
     Bakery bakery;
     const std::string bytes = base::read_file(fs::path{PICTURES} / "picture.heic", 1000);
@@ -55,19 +55,19 @@ TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/imports").empty());
     EXPECT_EQ(promotion::store_chat_media_attachment(bakery.profile, "shop", "run", {photo}).at(0)["name"],
               "Chléb.ráno.jpg")
-        << "given in a chat";
+        << "attached in a chat";
     EXPECT_EQ(import_dropped_media(bakery.profile, "shop", "Chléb.avif.HEIC", base::base64(bytes))["name"],
               "Chléb.avif.jpg");
 }
 
-TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
+TEST(MediaLibrary, ChecksAllFilesBeforeCopyingTheFirst) {
     Bakery bakery;
     const fs::path good = bakery.file("a.png");
     const fs::path pipe = bakery.pictures.path / "pipe.mp4";
     ::mkfifo(pipe.c_str(), 0600);
     const fs::path folder = bakery.pictures.path / "clip.mov";
     fs::create_directory(folder);
-    const std::pair<std::vector<fs::path>, const char*> refused[] = {
+    const std::pair<std::vector<fs::path>, const char*> cases[] = {
         {{}, "Choose between one and twenty media files"},
         {std::vector<fs::path>(21, good), "Choose between one and twenty media files"},
         {{good, bakery.file("b.gif")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
@@ -79,8 +79,8 @@ TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
         {{good, pipe}, "Media must be non-empty files no larger than 512 MB"},
         {{good, folder}, "Media must be non-empty files no larger than 512 MB"},
     };
-    for (const auto& [files, sentence] : refused)
-        EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "shop", files); }), sentence);
+    for (const auto& [files, error] : cases)
+        EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "shop", files); }), error);
     EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "gone", {}); }),
               "Choose an existing project");
     // An agent's tool can pass a pipe, too.
@@ -89,7 +89,7 @@ TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
     EXPECT_EQ(bakery.files_in_library(), 0);
 }
 
-TEST(MediaLibrary, TakesWhatWasDroppedFromAWebPage) {
+TEST(MediaLibrary, ImportsDroppedContentWithoutAFile) {
     Bakery bakery;
     const auto drop = [&](const std::string& name, const std::string& bytes) {
         return import_dropped_media(bakery.profile, "shop", name, bytes);
@@ -102,7 +102,7 @@ TEST(MediaLibrary, TakesWhatWasDroppedFromAWebPage) {
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/imports").empty());
 }
 
-TEST(MediaLibrary, HasRoomForFiveHundredFilesAndTwoGigabytes) {
+TEST(MediaLibrary, IsLimitedToFiveHundredFilesAndTwoGigabytes) {
     Bakery bakery;
     const auto add = [&](const std::string& id, std::uint64_t bytes, const char* project = "shop") {
         promotion::save_media_asset_within_limit(
@@ -122,7 +122,7 @@ TEST(MediaLibrary, HasRoomForFiveHundredFilesAndTwoGigabytes) {
     EXPECT_EQ(bakery.files_in_library(), 0);
 }
 
-TEST(MediaLibrary, GivesOutNothingThatLiesElsewhere) {
+TEST(MediaLibrary, RejectsPathsOutsideItsFolder) {
     Bakery bakery;
     const fs::path library = promotion::library_folder(bakery.folder.path);
     const auto failure = [&](const Json& copy) {
@@ -138,11 +138,11 @@ TEST(MediaLibrary, GivesOutNothingThatLiesElsewhere) {
     EXPECT_EQ(failure({{"path", library.native() + "-2"}}), "Media file is unavailable");
 }
 
-TEST(MediaLibrary, KeepsACopyThatIsInUse) {
+TEST(MediaLibrary, DoesNotRemoveACopyThatIsInUse) {
     Bakery bakery;
     const std::string id = bakery.copy("a.png");
     // Posts store the path of a copy with all links resolved, which can differ from the path in the profile.
-    const fs::path file = promotion::path_of_copy(bakery.profile, id);
+    const fs::path file = promotion::library_copy_path(bakery.profile, id);
     const std::pair<Table, Json> users[] = {
         {Table::attachments,
          {{"id", "post-1"}, {"kind", "post"}, {"media", {"/elsewhere" / file.filename()}}}},
@@ -173,24 +173,24 @@ TEST(MediaLibrary, KeepsACopyThatIsInUse) {
     EXPECT_EQ(failure_of([&] { remove_media_library_copy(bakery.profile, id); }), "Media not found");
 }
 
-TEST(MediaLibrary, GoesWithItsProjectButForWhatPostsShow) {
+TEST(MediaLibrary, IsDeletedWithItsProjectExceptForMediaOfPosts) {
     Bakery bakery;
     const std::string shown = bakery.copy("shown.png");
     const std::string gone = bakery.copy("gone.png");
     bakery.save(Table::projects, {{"id", "other"}});
     const std::string other =
         import_selected_media(bakery.profile, "other", bakery.file("other.png"))["id"].get<std::string>();
-    bakery.save(
-        Table::attachments,
-        {{"id", "post-1"}, {"kind", "post"}, {"media", {promotion::path_of_copy(bakery.profile, shown)}}});
-    promotion::forget_media_of(*bakery.lock(), "shop");
+    bakery.save(Table::attachments, {{"id", "post-1"},
+                                     {"kind", "post"},
+                                     {"media", {promotion::library_copy_path(bakery.profile, shown)}}});
+    promotion::delete_project_media(*bakery.lock(), "shop");
     EXPECT_EQ(bakery.load(Table::attachments, gone), nullptr);
     EXPECT_NE(bakery.load(Table::attachments, shown), nullptr);
     EXPECT_NE(bakery.load(Table::attachments, other), nullptr);
     EXPECT_EQ(bakery.files_in_library(), 3);  // kept in case an older copy of the workspace is restored
 }
 
-TEST(MediaLibrary, RemovesACopyWhoseFileStayedOnAnotherComputer) {
+TEST(MediaLibrary, RemovesACopyWhoseFileIsMissing) {
     Bakery bakery;
     const std::string id = bakery.copy("a.png");
     fs::remove_all(promotion::library_folder(bakery.folder.path));
@@ -198,7 +198,7 @@ TEST(MediaLibrary, RemovesACopyWhoseFileStayedOnAnotherComputer) {
     EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
 }
 
-TEST(MediaLibrary, MakesRoomOnAFullDisk) {
+TEST(MediaLibrary, RemovesCopiesOnAFullDisk) {
     const SmallDisk disk;
     if (!disk) GTEST_SKIP() << "needs to mount a disk";
     Bakery bakery;
@@ -210,7 +210,7 @@ TEST(MediaLibrary, MakesRoomOnAFullDisk) {
     EXPECT_GT(disk.free(), 1 << 20);
 }
 
-TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
+TEST(MediaLibrary, ExportsACopyWithoutDamagingExistingFiles) {
     struct Chooser : NoDesktop {
         std::vector<fs::path> choose(const platform::FileDialog& dialog) override {
             proposed = dialog.file_name;
@@ -236,7 +236,7 @@ TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
     EXPECT_EQ(base::read_file(other, 10), "bread");
 
     // Another path to the same file: writing to it would empty the copy.
-    const fs::path file = promotion::path_of_copy(profile, id);
+    const fs::path file = promotion::library_copy_path(profile, id);
     desktop.chosen = {file.parent_path() / "." / file.filename()};
     EXPECT_EQ(failure_of([&] { promotion::export_media_library_copy(profile, id); }),
               "Choose a new destination for the copy");
@@ -247,7 +247,7 @@ TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
               "Cannot export media copy");
 }
 
-TEST(MediaLibrary, TakesPhotosFromAChatAlong) {
+TEST(MediaLibrary, ImportsMediaAttachedInAChat) {
     Bakery bakery;
     const auto copies = promotion::store_chat_media_attachment(
         bakery.profile, "shop", "run",
@@ -257,15 +257,15 @@ TEST(MediaLibrary, TakesPhotosFromAChatAlong) {
     EXPECT_EQ(copies[1]["chatMedia"], true);
     EXPECT_EQ(copies[1], bakery.load(Table::attachments, base::text(copies[1], "id")));
 
-    const fs::path given = bakery.pictures.path / "From the library.jpg";
-    fs::create_hard_link(base::text(copies[0], "path"), given);
-    EXPECT_THAT(promotion::store_chat_media_attachment(bakery.profile, "shop", "next", {given}),
+    const fs::path library_name = bakery.pictures.path / "From the library.jpg";
+    fs::create_hard_link(base::text(copies[0], "path"), library_name);
+    EXPECT_THAT(promotion::store_chat_media_attachment(bakery.profile, "shop", "next", {library_name}),
                 ElementsAre(copies[0]))
-        << "the library has it";
+        << "the library already contains this file";
 }
 
 // An agent may always use media from its own chat, but the library only while the user allows it.
-TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
+TEST(MediaLibrary, AllowsARunOnlyTheMediaGrantedToIt) {
     Bakery bakery;
     const Json task = {{"id", "run"},
                        {"projectId", "shop"},
@@ -302,7 +302,7 @@ TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
     }
 }
 
-TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
+TEST(MediaLibrary, ListsTheSourcesOfACopy) {
     Bakery bakery;
     bakery.save(Table::agents, {{"id", "mia"}, {"promotionKit", true}, {"projects", {"shop"}}});
     bakery.save(Table::agents, {{"id", "tom"}, {"publishChannels", {"mailbox"}}, {"projects", {"shop"}}});
@@ -330,7 +330,7 @@ TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
               "Choose an agent assigned to this media's project");
 }
 
-TEST(MediaLibrary, GivesAPostOtherPictures) {
+TEST(MediaLibrary, ReplacesTheMediaOfAPost) {
     Bakery bakery;
     bakery.save(Table::tasks, {{"id", "run"}, {"projectId", "shop"}});
     bakery.save(Table::attachments,
@@ -341,7 +341,7 @@ TEST(MediaLibrary, GivesAPostOtherPictures) {
                                          {{"postId", "post-1"}, {"taskId", run}, {"assetIds", ids}});
     };
     const Json post = attach({photo});
-    EXPECT_THAT(post["media"], ElementsAre(promotion::path_of_copy(bakery.profile, photo).string()));
+    EXPECT_THAT(post["media"], ElementsAre(promotion::library_copy_path(bakery.profile, photo).string()));
     EXPECT_EQ(post["mediaDigest"], nullptr);
     EXPECT_EQ(failure_of([&] { attach({photo, "media-gone"}); }), "Media must belong to this post's project");
     EXPECT_EQ(failure_of([&] { attach(Json(5, photo)); }), "Choose at most four files");

@@ -6,7 +6,7 @@
 
 #include "base/time.h"
 #include "promotion/bakery.h"
-#include "promotion/media_host.h"
+#include "promotion/media_job_runner.h"
 #include "store/failure_of.h"
 #include "store/record_index.h"
 #include "wait_until.h"
@@ -23,7 +23,7 @@ namespace {
 class MediaJobs : public testing::Test {
   protected:
     MediaJobs() { store::open_record_index(tools); }
-    ~MediaJobs() override { finish(); }
+    ~MediaJobs() override { finish_jobs(); }
 
     void open_app() {
         host.emplace(bakery.profile, [this](auto&, const Json& job, const std::stop_token& stop) {
@@ -34,15 +34,15 @@ class MediaJobs : public testing::Test {
                 throw Failure{"Media preparation cancelled"};
             return Json{{"outputs", {{{"id", "media-made"}}}}};
         });
-        host->look();
+        host->run_pass();
     }
-    void finish() { is_finished = true; }
-    std::string ask(Json request = Json::object()) {
+    void finish_jobs() { is_finished = true; }
+    std::string request_job(Json request = Json::object()) {
         request["projectId"] = "shop";
         return create_media_job(tools, std::move(request))["id"];
     }
     Json job(const std::string& id) { return bakery.load(Table::attachments, id); }
-    void note(Json record) {
+    void save_job(Json record) {
         record["kind"] = "promotion-media-job";
         if (!record.contains("status")) record["status"] = "working";
         bakery.save(Table::attachments, record);
@@ -51,19 +51,19 @@ class MediaJobs : public testing::Test {
     Bakery bakery;
     store::Connection tools{bakery.TestWorkspace::file(), store::Connection::read_write};
     std::atomic<bool> is_finished = false;
-    std::optional<promotion::MediaHost> host;
+    std::optional<promotion::MediaJobRunner> host;
 };
 
 }  // namespace
 
-TEST_F(MediaJobs, OfAnAgentAreDoneByTheApp) {
-    EXPECT_EQ(failure_of([&] { ask(); }), "Open Tavrel to prepare media");
+TEST_F(MediaJobs, OfAnAgentAreExecutedByTheApp) {
+    EXPECT_EQ(failure_of([&] { request_job(); }), "Open Tavrel to prepare media");
     open_app();
-    const std::string id = ask({{"sources", {"media-a"}}});
+    const std::string id = request_job({{"sources", {"media-a"}}});
     EXPECT_EQ(job(id)["phase"], "queued");
-    host->look();
+    host->run_pass();
     EXPECT_EQ(load_media_job(tools, id)["phase"], "preparing");
-    finish();
+    finish_jobs();
     bakery.wait_for(id, "ready");
     const Json done = load_media_job(tools, id);
     EXPECT_EQ(done["status"], "ready");
@@ -80,29 +80,29 @@ TEST_F(MediaJobs, OfAnAgentAreDoneByTheApp) {
 TEST_F(MediaJobs, RunTwoAtATime) {
     open_app();
     // A job of an earlier app process, whose process id now belongs to this process.
-    note({{"id", "media-job-old"}, {"ownerPid", ::getpid()}, {"createdAt", 1000}});
-    const std::string first = ask();
+    save_job({{"id", "media-job-old"}, {"ownerPid", ::getpid()}, {"createdAt", 1000}});
+    const std::string first = request_job();
     const std::string second = host->start({{"projectId", "shop"}, {"status", "ready"}})["id"];
-    const char* const refusal = "Two media jobs are already running";
-    EXPECT_EQ(failure_of([&] { ask(); }), refusal);
-    EXPECT_EQ(failure_of([&] { host->start({{"projectId", "shop"}}); }), refusal);
-    host->look();
-    finish();
+    const char* const error = "Two media jobs are already running";
+    EXPECT_EQ(failure_of([&] { request_job(); }), error);
+    EXPECT_EQ(failure_of([&] { host->start({{"projectId", "shop"}}); }), error);
+    host->run_pass();
+    finish_jobs();
     bakery.wait_for(first, "ready");
     bakery.wait_for(second, "ready");
-    EXPECT_NO_THROW(ask());
+    EXPECT_NO_THROW(request_job());
 }
 
-TEST_F(MediaJobs, GoWithTheirProject) {
+TEST_F(MediaJobs, StopWhenTheirProjectIsDeleted) {
     open_app();
     const std::string id = host->start({{"projectId", "shop"}})["id"];
-    promotion::forget_media_of(*bakery.lock(), "shop");
-    host->look();
+    promotion::delete_project_media(*bakery.lock(), "shop");
+    host->run_pass();
     wait_until([&] { return !bakery.profile.active.contains(id); }, "end of the job");
     EXPECT_EQ(job(id), nullptr);
 }
 
-TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
+TEST_F(MediaJobs, StopWhenCanceledOrNoLongerAllowed) {
     open_app();
     const std::string id = host->start({{"projectId", "shop"}})["id"];
     host->cancel(id);
@@ -121,67 +121,68 @@ TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
     };
     for (const auto& [reason, end] : ends) {
         bakery.save(Table::tasks, task);
-        const std::string asked = ask({{"runId", "run"}, {"sources", {photo}}});
-        host->look();
-        host->look();
-        EXPECT_EQ(job(asked)["status"], "working") << reason;
+        const std::string requested = request_job({{"runId", "run"}, {"sources", {photo}}});
+        host->run_pass();
+        host->run_pass();
+        EXPECT_EQ(job(requested)["status"], "working") << reason;
         end();
-        host->look();
-        EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked) << reason;
+        host->run_pass();
+        EXPECT_EQ(bakery.wait_for(requested, "cancelled")["id"], requested) << reason;
     }
 
     // The work itself may notice the reason before the app does.
     bakery.save(Table::tasks, task);
-    const std::string asked = ask({{"runId", "run"}, {"sources", Json::array()}});
-    host->look();
+    const std::string requested = request_job({{"runId", "run"}, {"sources", Json::array()}});
+    host->run_pass();
     ends[0].second();
-    finish();
-    EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked);
+    finish_jobs();
+    EXPECT_EQ(bakery.wait_for(requested, "cancelled")["id"], requested);
 }
 
 // A job can be cancelled between its last look at the record and the end of the work.
-TEST_F(MediaJobs, GiveNothingOnceTheyAreCancelled) {
+TEST_F(MediaJobs, HaveNoOutputsOnceCanceled) {
     open_app();
-    const std::string id = ask();
-    host->look();
+    const std::string id = request_job();
+    host->run_pass();
     promotion::update_media_job(tools, id, {{"cancelRequested", true}});
-    finish();
+    finish_jobs();
     EXPECT_EQ(bakery.wait_for(id, "cancelled")["id"], id);
     EXPECT_FALSE(job(id).contains("outputs"));
     host->cancel(id);
     EXPECT_EQ(job(id)["status"], "cancelled");
 }
 
-TEST_F(MediaJobs, SayThatTheyWereCutOff) {
+TEST_F(MediaJobs, ReportThatTheyWereInterrupted) {
     open_app();
-    const std::string id = ask();
-    const std::string waiting = ask();
-    host->look();
+    const std::string id = request_job();
+    const std::string waiting = request_job();
+    host->run_pass();
     host.reset();
     EXPECT_EQ(job(id)["status"], "working");
     open_app();
     for (const std::string& one : {id, waiting}) {
         EXPECT_EQ(job(one)["status"], "failed");
-        EXPECT_EQ(job(one)["error"], promotion::job_cut_off);
+        EXPECT_EQ(job(one)["error"], promotion::job_interrupted_message);
     }
     // Jobs are also reported as cut off before an app has checked them.
     for (const Json& owner : {Json{0}, Json{-1}, Json{"1"}, Json{1.5}, Json{::getpid()}}) {
-        note({{"id", "media-job-old"}, {"ownerPid", owner}, {"createdAt", 1000}});
-        EXPECT_EQ(load_media_job(tools, "media-job-old")["error"], promotion::job_cut_off) << owner;
+        save_job({{"id", "media-job-old"}, {"ownerPid", owner}, {"createdAt", 1000}});
+        EXPECT_EQ(load_media_job(tools, "media-job-old")["error"], promotion::job_interrupted_message)
+            << owner;
         EXPECT_EQ(job("media-job-old")["status"], "failed");
     }
 }
 
-TEST_F(MediaJobs, ReachTheAppAfterAnOlderCopyWasGoneBackTo) {
+TEST_F(MediaJobs, FindTheAppAfterABackupWasRestored) {
     open_app();
     const Json now = bakery.load(Table::attachments, promotion::host_id);
     bakery.save(Table::attachments,
                 {{"id", promotion::host_id}, {"ownerPid", 0}, {"nonce", "earlier"}, {"createdAt", 1000}});
-    host->look();
+    host->run_pass();
     EXPECT_EQ(bakery.load(Table::attachments, promotion::host_id)["nonce"], now["nonce"]);
 }
 
-TEST_F(MediaJobs, AreListedWithWhatTheyMade) {
+TEST_F(MediaJobs, AreListedWithTheirOutputs) {
     bakery.save(Table::tasks, {{"id", "run"}, {"projectId", "shop"}});
     const auto made_by = [&](const char* job) {
         Json copy = bakery.load(Table::attachments, bakery.copy("a.jpg", "run"));
@@ -192,13 +193,13 @@ TEST_F(MediaJobs, AreListedWithWhatTheyMade) {
     const Json good = made_by("media-job-1");
     const Json half = made_by("media-job-2");
     const std::string own = bakery.copy("b.jpg");
-    note({{"id", "media-job-1"},
-          {"projectId", "shop"},
-          {"runId", "run"},
-          {"status", "ready"},
-          {"createdAt", 5},
-          {"outputs", {{{"id", good}}}}});
-    note({{"id", "media-job-2"}, {"projectId", "shop"}, {"runId", "run"}, {"status", "failed"}});
+    save_job({{"id", "media-job-1"},
+              {"projectId", "shop"},
+              {"runId", "run"},
+              {"status", "ready"},
+              {"createdAt", 5},
+              {"outputs", {{{"id", good}}}}});
+    save_job({{"id", "media-job-2"}, {"projectId", "shop"}, {"runId", "run"}, {"status", "failed"}});
 
     const Json library = promotion::list_project_media(*bakery.lock(), "shop");
     ASSERT_THAT(library, SizeIs(3));
@@ -211,10 +212,10 @@ TEST_F(MediaJobs, AreListedWithWhatTheyMade) {
     EXPECT_EQ(outputs[0]["id"], good);
 
     for (int i = 0; i < 12; ++i)
-        note({{"id", "media-job-x" + std::to_string(i)},
-              {"projectId", "shop"},
-              {"status", "ready"},
-              {"createdAt", i}});
+        save_job({{"id", "media-job-x" + std::to_string(i)},
+                  {"projectId", "shop"},
+                  {"status", "ready"},
+                  {"createdAt", i}});
     const Json jobs = promotion::list_media_jobs(*bakery.lock(), "projectId", "shop");
     ASSERT_THAT(jobs, SizeIs(12));
     EXPECT_EQ(jobs[0]["id"], "media-job-x11");

@@ -21,31 +21,31 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class Preparing : public testing::Test {
+class MediaPreparation : public testing::Test {
   protected:
     // Adds a picture or video in one color to the library and returns its id.
-    std::string copy(const std::string& name, const std::string& colour, const std::string& seconds = "") {
+    std::string copy(const std::string& name, const std::string& color, const std::string& seconds = "") {
         const fs::path file = bakery.pictures.path / name;
         std::vector<std::string> arguments{"ffmpeg", "-v", "error", "-f", "lavfi", "-i"};
-        arguments.push_back("color=" + colour + ":s=400x300" + (seconds.empty() ? "" : ":d=" + seconds));
+        arguments.push_back("color=" + color + ":s=400x300" + (seconds.empty() ? "" : ":d=" + seconds));
         if (seconds.empty()) arguments.insert(arguments.end(), {"-frames:v", "1"});
         arguments.push_back(file);
         EXPECT_EQ(platform::run_program({.arguments = arguments}).status, 0);
         return promotion::import_selected_media(bakery.profile, "shop", file)["id"];
     }
-    Json make(const Json& sources, const Json& options, const Json& formats = {"square"}) {
+    Json run_job(const Json& sources, const Json& options, const Json& formats = {"square"}) {
         const Json job = {{"id", "media-job-1"}, {"kind", "promotion-media-job"},
                           {"projectId", "shop"}, {"sources", sources},
                           {"formats", formats},  {"options", options},
                           {"status", "working"}};
         bakery.save(Table::attachments, job);
-        made = prepare_media_job(bakery.profile, job, {});
-        return made["outputs"];
+        result = prepare_media_job(bakery.profile, job, {});
+        return result["outputs"];
     }
     fs::path file_of(const Json& copy) {
-        return promotion::path_of_copy(bakery.profile, base::text(copy, "id"));
+        return promotion::library_copy_path(bakery.profile, base::text(copy, "id"));
     }
-    static std::vector<std::string> all(const Json& copies, const char* member) {
+    static std::vector<std::string> values_of(const Json& copies, const char* member) {
         std::vector<std::string> values;
         for (const Json& copy : copies)
             values.emplace_back(base::text(copy, member));
@@ -53,44 +53,44 @@ class Preparing : public testing::Test {
     }
 
     Bakery bakery;
-    Json made;
+    Json result;
 };
 
 }  // namespace
 
-TEST_F(Preparing, MakesEachShapeOfEachPhoto) {
+TEST_F(MediaPreparation, CreatesEachPhotoInEachFormat) {
     const std::string bread = copy("Chléb.png", "red");
     const std::string rolls = copy("Housky.jpg", "blue");
     const std::string logo = copy("logo.png", "white");
     bakery.save(Table::settings, {{"id", "promo-brand-shop"}, {"logoAsset", logo}});
-    const Json made = make({bread, rolls}, {{"captions", {{rolls, "Čerstvé housky"}}}, {"logo", true}},
-                           {"square", "portrait"});
-    EXPECT_THAT(all(made, "format"), ElementsAre("square", "portrait", "square", "portrait"));
-    EXPECT_EQ(made[1]["sources"], Json{bread});
-    EXPECT_EQ(made[2]["sources"], Json{rolls});
-    EXPECT_EQ(made[2], bakery.load(Table::attachments, base::text(made[2], "id")));
-    EXPECT_EQ(pictures::picture_size(file_of(made[1])), (pictures::Size{1080, 1920}));
+    const Json result = run_job({bread, rolls}, {{"captions", {{rolls, "Čerstvé housky"}}}, {"logo", true}},
+                                {"square", "portrait"});
+    EXPECT_THAT(values_of(result, "format"), ElementsAre("square", "portrait", "square", "portrait"));
+    EXPECT_EQ(result[1]["sources"], Json{bread});
+    EXPECT_EQ(result[2]["sources"], Json{rolls});
+    EXPECT_EQ(result[2], bakery.load(Table::attachments, base::text(result[2], "id")));
+    EXPECT_EQ(pictures::picture_size(file_of(result[1])), (pictures::Size{1080, 1920}));
     // Both photos have a single color, so the title makes its file larger than the other.
-    EXPECT_GT(fs::file_size(file_of(made[2])), 1.2 * fs::file_size(file_of(made[0])));
+    EXPECT_GT(fs::file_size(file_of(result[2])), 1.2 * fs::file_size(file_of(result[0])));
     EXPECT_EQ(bakery.load(Table::attachments, "media-job-1")["progress"], 100);
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/jobs").empty());
 }
 
-TEST_F(Preparing, CutsEachPhotoWhereThePersonWants) {
+TEST_F(MediaPreparation, CropsEachPhotoAtItsFocus) {
     const std::string halves = "red:s=400x300,drawbox=x=200:w=200:c=blue:t=fill,scale=flags=neighbor";
     const std::string left = copy("left.png", halves);
     const std::string right = copy("right.png", halves);
-    const Json made =
-        make({left, right}, {{"focusX", 0}, {"focuses", {{right, {{"focusX", 1}}}}}}, {"portrait"});
+    const Json result =
+        run_job({left, right}, {{"focusX", 0}, {"focuses", {{right, {{"focusX", 1}}}}}}, {"portrait"});
     const auto is_red = [&](const Json& copy) {
         const auto one_pixel = [](pictures::Size size) { return pictures::fill(size, {1, 1}); };
         return *pictures::open_picture(file_of(copy), one_pixel).at(0, 0) > 128;
     };
-    EXPECT_TRUE(is_red(made[0]));
-    EXPECT_FALSE(is_red(made[1]));
+    EXPECT_TRUE(is_red(result[0]));
+    EXPECT_FALSE(is_red(result[1]));
 }
 
-TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
+TEST_F(MediaPreparation, CreatesCollagesSlidesCoversAndVideos) {
     const std::string bread = copy("bread.png", "red");
     const std::string rolls = copy("rolls.png", "blue");
     const std::string clip = copy("clip.mp4", "green", "2");
@@ -100,7 +100,7 @@ TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
     struct Case {
         Json sources;
         Json options;
-        std::size_t made;
+        std::size_t result;
         const char* label;
         const char* name;
     };
@@ -118,16 +118,16 @@ TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
         {{bread}, {{"slideshow", true}, {"duration", 1}}, 1, "Reel", "bread · Reel.mp4"},
     };
     for (const Case& one : cases) {
-        const Json made = make(one.sources, one.options);
-        EXPECT_THAT(made, SizeIs(one.made)) << one.options;
-        EXPECT_THAT(all(made, "variant"), Each(one.label));
-        EXPECT_THAT(all(made, "name"), Each(one.name));
-        EXPECT_EQ(made[0]["sources"], one.sources);
-        EXPECT_GT(base::integer(made[0], "bytes"), 1000);
+        const Json result = run_job(one.sources, one.options);
+        EXPECT_THAT(result, SizeIs(one.result)) << one.options;
+        EXPECT_THAT(values_of(result, "variant"), Each(one.label));
+        EXPECT_THAT(values_of(result, "name"), Each(one.name));
+        EXPECT_EQ(result[0]["sources"], one.sources);
+        EXPECT_GT(base::integer(result[0], "bytes"), 1000);
     }
 }
 
-TEST_F(Preparing, NamesWhatIsDamagedAndMakesTheOthers) {
+TEST_F(MediaPreparation, SkipsAndReportsDamagedFiles) {
     const std::string bread = copy("bread.png", "red");
     const std::string rolls = copy("rolls.png", "blue");
     const std::string clip = copy("clip.mp4", "green", "1");
@@ -135,19 +135,19 @@ TEST_F(Preparing, NamesWhatIsDamagedAndMakesTheOthers) {
     const std::string lost = copy("lost.mp4", "white", "1");
     for (const std::string& id : {cut_off, lost})
         fs::resize_file(file_of(bakery.load(Table::attachments, id)), 700);
-    EXPECT_THAT(make({bread, cut_off, rolls}, {}, {"square", "portrait"}), SizeIs(4));
-    EXPECT_EQ(made["error"], "Left out, damaged or unreadable: Housky.jpg");
-    const auto refusal = [&](const Json& sources, const Json& options) {
-        return failure_of([&] { make(sources, options); });
+    EXPECT_THAT(run_job({bread, cut_off, rolls}, {}, {"square", "portrait"}), SizeIs(4));
+    EXPECT_EQ(result["error"], "Left out, damaged or unreadable: Housky.jpg");
+    const auto error_of = [&](const Json& sources, const Json& options) {
+        return failure_of([&] { run_job(sources, options); });
     };
     const std::string photo = "Damaged or unreadable: Housky.jpg";
-    EXPECT_EQ(refusal({cut_off}, {}), photo);
-    EXPECT_EQ(refusal({bread, cut_off}, {{"collage", Json::object()}}), photo);
-    EXPECT_EQ(refusal({clip, cut_off}, {{"slideshow", true}}), photo);
-    EXPECT_EQ(refusal({clip, lost}, {{"slideshow", true}}), "Damaged or unreadable: lost.mp4");
+    EXPECT_EQ(error_of({cut_off}, {}), photo);
+    EXPECT_EQ(error_of({bread, cut_off}, {{"collage", Json::object()}}), photo);
+    EXPECT_EQ(error_of({clip, cut_off}, {{"slideshow", true}}), photo);
+    EXPECT_EQ(error_of({clip, lost}, {{"slideshow", true}}), "Damaged or unreadable: lost.mp4");
 }
 
-TEST_F(Preparing, SaysThatAPhotoIsTooLarge) {
+TEST_F(MediaPreparation, ReportsPhotosThatAreTooLarge) {
     const std::string bread = copy("bread.png", "red");
     const std::string large = copy("rolls.png", "blue");
     const fs::path file = file_of(bakery.load(Table::attachments, large));
@@ -156,13 +156,13 @@ TEST_F(Preparing, SaysThatAPhotoIsTooLarge) {
                   .status,
               0);
     const std::string reason = "Larger than 16,000 pixels a side or 89 megapixels: rolls.png";
-    EXPECT_THAT(make({bread, large}, {}), SizeIs(1));
-    EXPECT_EQ(made["error"], reason);
-    EXPECT_EQ(failure_of([&] { make({large}, {}); }), reason);
-    EXPECT_EQ(failure_of([&] { make({bread, large}, {{"collage", Json::object()}}); }), reason);
+    EXPECT_THAT(run_job({bread, large}, {}), SizeIs(1));
+    EXPECT_EQ(result["error"], reason);
+    EXPECT_EQ(failure_of([&] { run_job({large}, {}); }), reason);
+    EXPECT_EQ(failure_of([&] { run_job({bread, large}, {{"collage", Json::object()}}); }), reason);
 }
 
-TEST_F(Preparing, SaysWhatIsWrongWithARequest) {
+TEST_F(MediaPreparation, RejectsInvalidRequests) {
     const std::string photo = copy("a.png", "red");
     const std::string clip = copy("a.mp4", "green", "1");
     Json far = bakery.load(Table::attachments, photo);
@@ -193,12 +193,12 @@ TEST_F(Preparing, SaysWhatIsWrongWithARequest) {
         {{clip}, {{"duration", 200}}, {"square"}, "Media option is outside its supported range"},
     };
     const std::size_t files = bakery.files_in_library();
-    for (const auto& [sources, options, formats, sentence] : cases)
-        EXPECT_THAT(failure_of([&] { make(sources, options, formats); }), HasSubstr(sentence)) << options;
+    for (const auto& [sources, options, formats, error] : cases)
+        EXPECT_THAT(failure_of([&] { run_job(sources, options, formats); }), HasSubstr(error)) << options;
     EXPECT_EQ(bakery.files_in_library(), files);
 }
 
-TEST_F(Preparing, ShowsEachCopyInSmallAndMeasuresVideosOnce) {
+TEST_F(MediaPreparation, CachesSmallPicturesAndVideoDurations) {
     const std::string clip = copy("clip.mp4", "green", "2");
     const std::string photo = copy("photo.png", "red");
     for (const std::string& id : {clip, photo}) {
@@ -213,7 +213,7 @@ TEST_F(Preparing, ShowsEachCopyInSmallAndMeasuresVideosOnce) {
     EXPECT_EQ(failure_of([&] { promotion::small_picture(bakery.profile, "media-none"); }), "Media not found");
 }
 
-TEST_F(Preparing, ShowsSmallPicturesThatCannotBeKept) {
+TEST_F(MediaPreparation, ShowsSmallPicturesEvenIfCachingFails) {
     const std::string photo = copy("photo.png", "red");
     base::write_file(bakery.folder.path / "promotion-media" / "small", "in the way, like a full disk");
     EXPECT_FALSE(promotion::small_picture(bakery.profile, photo).empty());

@@ -6,7 +6,7 @@
 
 using AgentProcess = Home;
 
-TEST_F(AgentProcess, StartsWithTheAccountsHomeAndNothingInherited) {
+TEST_F(AgentProcess, StartsWithTheAccountsHomeAndNoInheritedKeys) {
     AgentStandIn claude{home_ / "bin", "claude"};
     AgentStandIn codex{home_ / "bin", "codex"};
     const auto profile = home_ / "profile";
@@ -32,7 +32,7 @@ TEST_F(AgentProcess, StartsWithTheAccountsHomeAndNothingInherited) {
     EXPECT_FALSE(std::filesystem::exists(profile / "profiles/a-2"));
 }
 
-TEST_F(AgentProcess, HomesStayInTheirFolder) {
+TEST_F(AgentProcess, RejectsInvalidAccountIds) {
     const auto home = [&](const Json& account) -> std::string {
         try {
             return providers::agent_home("/profile", account).string();

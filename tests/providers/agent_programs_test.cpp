@@ -9,7 +9,7 @@ using providers::find_installed;
 
 namespace {
 
-std::string refusal_of(const Json& account) {
+std::string lookup_result(const Json& account) {
     try {
         return "found " + providers::find_program_of(account).string();
     } catch (const Failure& failure) {
@@ -28,7 +28,7 @@ const std::filesystem::path native = "codex-linux-x64/vendor/x86_64-unknown-linu
 
 using AgentPrograms = Home;
 
-TEST_F(AgentPrograms, AreFoundAsInstallersLeaveThem) {
+TEST_F(AgentPrograms, AreFoundInInstallationFolders) {
     const auto& claude = *find_agent_program("claude-code");
     const auto& codex = *find_agent_program("codex");
     EXPECT_FALSE(find_installed(codex));
@@ -47,13 +47,13 @@ TEST_F(AgentPrograms, AreFoundAsInstallersLeaveThem) {
     put(codex_package / "bin/codex.js");
     const auto script = link("bin/codex", codex_package / "bin/codex.js");
     EXPECT_EQ(find_installed(codex), script);
-    const auto beside = put("lib/node_modules/@openai" / native);
-    EXPECT_EQ(find_installed(codex), beside);
-    const auto below = put(codex_package / "node_modules/@openai" / native);
-    EXPECT_EQ(find_installed(codex), below);
+    const auto sibling = put("lib/node_modules/@openai" / native);
+    EXPECT_EQ(find_installed(codex), sibling);
+    const auto inner = put(codex_package / "node_modules/@openai" / native);
+    EXPECT_EQ(find_installed(codex), inner);
 }
 
-TEST_F(AgentPrograms, AreFoundWhereThePersonSaysTheyAre) {
+TEST_F(AgentPrograms, AreFoundByTheCommandOfTheAccount) {
     const Json own = {{"command", "~/tools/agent"}}, antigravity = {{"acpAgent", "antigravity"}};
     EXPECT_FALSE(providers::find_acp_program(own));
     EXPECT_FALSE(providers::find_acp_program(antigravity));
@@ -86,23 +86,23 @@ TEST_F(AgentPrograms, ASelectedFileMustBeTheOfficialProgram) {
         {"api", "", "Unsupported account method"},
     };
     for (const auto& [method, selected, expected] : cases) {
-        EXPECT_EQ(refusal_of({{"method", method}, {"executable", selected}}), expected) << selected;
+        EXPECT_EQ(lookup_result({{"method", method}, {"executable", selected}}), expected) << selected;
     }
 }
 
-TEST_F(AgentPrograms, ANewerCodexIsPreferredToOneInsideAnApplication) {
+TEST_F(AgentPrograms, PreferANewerCodexToOneInsideAnApplication) {
     const auto inside = put("apps/OpenAI/Codex/bin/1.0/codex");
     const Json account{{"method", "codex"}, {"executable", inside.string()}};
-    EXPECT_EQ(refusal_of(account), "found " + inside.string());
+    EXPECT_EQ(lookup_result(account), "found " + inside.string());
     const auto installed = put("bin/codex");
     const auto now = std::filesystem::last_write_time(inside);
     for (const int hours : {1, -1}) {
         std::filesystem::last_write_time(installed, now + std::chrono::hours{hours});
-        EXPECT_EQ(refusal_of(account), "found " + (hours > 0 ? installed : inside).string());
+        EXPECT_EQ(lookup_result(account), "found " + (hours > 0 ? installed : inside).string());
     }
 }
 
-TEST(AgentProgramWords, Efforts) {
+TEST(AgentProgramEfforts, UseTheNamesOfTheProgram) {
     const struct {
         const char* method;
         const char* effort;
@@ -113,6 +113,6 @@ TEST(AgentProgramWords, Efforts) {
                  {"codex", "MAX", std::nullopt},
                  {"claude-code", "", std::nullopt}};
     for (const auto& [method, effort, word] : cases) {
-        EXPECT_EQ(providers::effort_word(*find_agent_program(method), effort), word) << method << effort;
+        EXPECT_EQ(providers::effort_name(*find_agent_program(method), effort), word) << method << effort;
     }
 }

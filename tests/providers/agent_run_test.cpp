@@ -36,9 +36,10 @@ class AgentRuns : public Test {
     void save(Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
 
     void play(const std::string& script) {
-        claude.play(base::replace_all(script, "FILES", transcripts.string()) + "\n" + knows_prompt_files);
+        claude.set_script(base::replace_all(script, "FILES", transcripts.string()) + "\n" +
+                          knows_prompt_files);
     }
-    providers::Turn take_turn(const Json& changes = Json::object()) {
+    providers::Turn run_turn(const Json& changes = Json::object()) {
         Json now = task;
         now.update(changes);
         now["id"] = id = "task-" + std::to_string(++turns);
@@ -54,7 +55,7 @@ class AgentRuns : public Test {
         }
     }
     std::string failure(const Json& changes = Json::object()) {
-        return failure_of([&] { take_turn(changes); });
+        return failure_of([&] { run_turn(changes); });
     }
     // Returns the program's last call, except for calls with --help.
     Json last_call() const {
@@ -67,7 +68,7 @@ class AgentRuns : public Test {
     std::vector<Json> inputs() const {
         std::vector<Json> all;
         for (const Json& call : claude.calls()) {
-            if (call.contains("input")) all.push_back(*base::read_json(base::text(call, "input")));
+            if (call.contains("input")) all.push_back(*base::parse_json(base::text(call, "input")));
         }
         return all;
     }
@@ -80,10 +81,10 @@ class AgentRuns : public Test {
     // Waits for the run's question and answers it. Returns what was asked.
     std::string answer_question(const std::string& run, bool allow) {
         std::vector<Json> asked;
-        const auto is_asked = [&] {
+        const auto has_question = [&] {
             return !(asked = tools::waiting_requests(test.folder.path, run)).empty();
         };
-        wait_until(is_asked, "the question");
+        wait_until(has_question, "the question");
         tools::answer_request(*test.workspace, test.folder.path, run, base::text(asked[0], "id"), {allow});
         return std::string{base::text(asked[0], "input")};
     }
@@ -91,7 +92,8 @@ class AgentRuns : public Test {
 
     TestProfile test;
     AgentStandIn claude{test.folder.path / "bin", "claude"};
-    const std::filesystem::path transcripts = platform::own_program().parent_path() / "standins" / "claude";
+    const std::filesystem::path transcripts =
+        platform::executable_path().parent_path() / "standins" / "claude";
     const Json account{{"id", "claude"},
                        {"method", "claude-code"},
                        {"profile", "own"},
@@ -109,9 +111,9 @@ class AgentRuns : public Test {
     int turns = 0;
 };
 
-TEST_F(AgentRuns, ReachTheirAnswer) {
+TEST_F(AgentRuns, ReturnAnswerUsageAndSteps) {
     play("read\nplay FILES/answer.jsonl");
-    const providers::Turn turn = take_turn();
+    const providers::Turn turn = run_turn();
     EXPECT_EQ(turn.answer, hello);
     EXPECT_EQ(turn.usage["totalTokens"], 64);
     EXPECT_EQ(done["usage"], turn.usage);
@@ -125,14 +127,14 @@ TEST_F(AgentRuns, ReachTheirAnswer) {
     EXPECT_THAT(last_call()["arguments"], Not(Contains("--include-partial-messages")));
 }
 
-TEST_F(AgentRuns, LookAtLargeDocuments) {
+TEST_F(AgentRuns, AcceptEventsWithLargeDocuments) {
     const Json document{{"type", "document"}, {"source", {{"data", std::string(4 << 20, 'x')}}}};
     play("read\nprint " + Json{{"type", "user"}, {"message", {{"content", {document}}}}}.dump() +
          "\nplay FILES/answer.jsonl");
-    EXPECT_EQ(take_turn().answer, hello);
+    EXPECT_EQ(run_turn().answer, hello);
 }
 
-TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
+TEST_F(AgentRuns, StoreTheOutputOfACommandInItsStep) {
     const auto line = [](const char* type, const Json& part) {
         const Json event{{"type", type}, {"message", {{"content", Json::array({part})}}}};
         return "print " + event.dump() + "\n";
@@ -153,7 +155,7 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
                        {"content", R"({"exitCode":2,"stderr":"no rule\n","stdout":"one\ntwo\n"})"
                                    "\n\nThe agent program's own words"}}) +
          "play FILES/answer.jsonl");
-    take_turn();
+    run_turn();
     EXPECT_EQ(done["activity"][0]["text"], "make");
     EXPECT_EQ(done["activity"][0]["printed"], "two warnings, TOKEN=[hidden]");
     EXPECT_EQ(done["activity"][0]["failed"], true);
@@ -162,35 +164,35 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
     EXPECT_FALSE(done["activity"][1].contains("failed"));
 }
 
-TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {
+TEST_F(AgentRuns, StreamTheirAnswer) {
     const char* const option = "--include-partial-messages";
     play("read\nplay FILES/growing.jsonl\n[--help]\nprint " + std::string{option});
-    EXPECT_EQ(take_turn().answer, hello);
+    EXPECT_EQ(run_turn().answer, hello);
     EXPECT_THAT(last_call()["arguments"], Contains(option));
     EXPECT_THAT(done["logs"],
                 ElementsAre("system", "assistant", "assistant", "user", "system", "assistant", "result"));
 
     std::string shown;
-    std::vector<std::string> taken_back;
+    std::vector<std::string> truncated;
     for (const Json& event : test.events()) {
-        if (const auto anew = base::optional_text(event, "partialOutput")) {
-            taken_back.push_back(shown);
-            shown = *anew;
+        if (const auto partial_output = base::optional_text(event, "partialOutput")) {
+            truncated.push_back(shown);
+            shown = *partial_output;
         }
         shown += base::text(event, "delta");
     }
     EXPECT_EQ(shown, hello);
-    EXPECT_THAT(taken_back, ElementsAre("I will write the file."));
+    EXPECT_THAT(truncated, ElementsAre("I will write the file."));
     EXPECT_THAT(test.events(), Contains(Json{{"id", id}, {"delta", "stand-in "}}));
 }
 
-TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
+TEST_F(AgentRuns, ListAttachedFilesInThePrompt) {
     // This version of the program gets its instructions in the message.
-    claude.play("read\nplay " + (transcripts / "answer.jsonl").string());
+    claude.set_script("read\nplay " + (transcripts / "answer.jsonl").string());
     const auto chat = test.folder.path / "attachments" / "conversations" / base::text(task, "conversationId");
     std::filesystem::create_directories(chat);
     base::write_file(chat / "old.txt", "the older file");
-    take_turn();
+    run_turn();
     EXPECT_THAT(text_of(inputs().back()),
                 AllOf(HasSubstr("The user attached files to this conversation: old.txt. "),
                       HasSubstr("the older file")));
@@ -199,30 +201,31 @@ TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
     base::write_file(chat / "new.txt", "the newer file");
     for (const auto& copy : {test.folder.path / "0.jpg", chat / "photo.jpg"})
         base::write_file(copy, "a picture");
-    take_turn({{"attachments",
-                {{{"name", "photo.jpg"}, {"path", test.folder.path / "0.jpg"}},
-                 {{"kind", "file"}, {"name", "new.txt"}, {"path", chat / "new.txt"}}}}});
+    run_turn({{"attachments",
+               {{{"name", "photo.jpg"}, {"path", test.folder.path / "0.jpg"}},
+                {{"kind", "file"}, {"name", "new.txt"}, {"path", chat / "new.txt"}}}}});
     EXPECT_THAT(text_of(inputs().back()),
                 AllOf(HasSubstr("The user attached to the latest message: new.txt. "),
                       HasSubstr("The chat also has 1 older attached file(s)"), HasSubstr("the newer file")));
 }
 
-TEST_F(AgentRuns, AreToldOfNoToolsThatTheyDoWithout) {
-    claude.play("read\nplay " + (transcripts / "answer.jsonl").string());
+TEST_F(AgentRuns, DescribeOnlyAvailableToolsInThePrompt) {
+    claude.set_script("read\nplay " + (transcripts / "answer.jsonl").string());
     const std::tuple<const char*, Json, bool> cases[] = {{"model", "opus", true},
                                                          {"quick", true, false},
                                                          {"teamStage", "worker", false},
                                                          {"reviewOf", "t", false}};
     for (const auto& [member, value, has_tools] : cases) {
-        take_turn(Json::object({{member, value}}));
-        const Json told = claude.calls().back();
-        EXPECT_EQ(told.dump().find("propose_schedule") != std::string::npos, has_tools) << member << told;
+        run_turn(Json::object({{member, value}}));
+        const Json prompt_call = claude.calls().back();
+        EXPECT_EQ(prompt_call.dump().find("propose_schedule") != std::string::npos, has_tools)
+            << member << prompt_call;
     }
 }
 
-TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
+TEST_F(AgentRuns, ResumeTheSessionOfThePreviousTurn) {
     play("read\nplay FILES/answer.jsonl");
-    take_turn();
+    run_turn();
     const std::string session{base::text(done["cliSession"], "sessionId")};
     EXPECT_THAT(last_call()["arguments"], IsSupersetOf({"--session-id", session.c_str()}));
 
@@ -245,7 +248,7 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     say("user", "task-2");
 
     task["requestMessages"][0]["content"] = "You are Ada.\nProject instructions: be brief\nIt is Monday";
-    take_turn();
+    run_turn();
     EXPECT_THAT(last_call()["arguments"], IsSupersetOf({"--resume", session.c_str()}));
     EXPECT_TRUE(done["resumedSession"]);
     const std::string sent = text_of(inputs().at(1));
@@ -257,7 +260,7 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     row["lastTaskId"] = id;
     save(Table::settings, row);
     task["requestMessages"][0]["content"] = "You are Ada.\n\nEARLIER IN THIS CONVERSATION: a summary";
-    take_turn({{"askedBy", {{"agentName", "Ben"}}}});
+    run_turn({{"askedBy", {{"agentName", "Ben"}}}});
     EXPECT_TRUE(done["resumedSession"]);
     EXPECT_THAT(text_of(inputs().at(2)), AllOf(HasSubstr("from agent Ben"), Not(HasSubstr("a summary"))));
 
@@ -266,15 +269,15 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     say("user", "task-4");
     row["lastTaskId"] = id;
     save(Table::settings, row);
-    take_turn({{"access", "full"}});
+    run_turn({{"access", "full"}});
     EXPECT_THAT(last_call()["arguments"], Not(Contains("--resume")));
     say("assistant", id);
     say("user", "task-5");
-    take_turn();
+    run_turn();
     EXPECT_THAT(last_call()["arguments"], Not(Contains("--resume")));
 }
 
-TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
+TEST_F(AgentRuns, AcceptMessagesWhileRunning) {
     const struct {
         const char* script;
         std::string answer;
@@ -287,7 +290,7 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
         play(script);
         const std::string next = "task-" + std::to_string(turns + 1);
         const auto steering = write_to(next, "And the third?");
-        EXPECT_EQ(take_turn().answer, answer);
+        EXPECT_EQ(run_turn().answer, answer);
         EXPECT_EQ(done["followUps"], Json{"And the third?"});
         EXPECT_EQ(text_of(inputs().back()), "And the third?");
         EXPECT_FALSE(providers::steer(next, "Too late"));
@@ -298,25 +301,25 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
     EXPECT_NE(failure({{"followUps", {"And the third?"}}}), "");
     EXPECT_EQ(done["followUps"], (Json{"And the third?", "And the fourth?"}));
     play("read\nplay FILES/answer.jsonl");
-    take_turn({{"followUps", done["followUps"]}});
+    run_turn({{"followUps", done["followUps"]}});
     EXPECT_THAT(text_of(inputs().back()),
                 HasSubstr("Say hello\\n\\nThe user added while the work was running:\\nAnd the third?"));
 }
 
-TEST_F(AgentRuns, GoOnWhenAToolServerAsksThePerson) {
+TEST_F(AgentRuns, CancelQuestionsOfToolServers) {
     play(R"(read
 print {"type":"control_request","request_id":"7","request":{"subtype":"elicitation","message":"Which room?"}}
 read
 play FILES/answer.jsonl)");
-    EXPECT_EQ(take_turn().answer, hello);
+    EXPECT_EQ(run_turn().answer, hello);
     const Json reply = inputs().back()["response"];
     EXPECT_EQ(reply["request_id"], "7");
     EXPECT_EQ(reply["response"], (Json{{"action", "cancel"}}));
 }
 
-TEST_F(AgentRuns, GoOnUntilWhatTheyStartedHasEnded) {
+TEST_F(AgentRuns, WaitForBackgroundTasks) {
     play("read\nplay FILES/background.jsonl");
-    EXPECT_EQ(take_turn().answer, std::string{hello} + "\n\n" + hello);
+    EXPECT_EQ(run_turn().answer, std::string{hello} + "\n\n" + hello);
 
     play(R"(read
 print {"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"Serve"}]}
@@ -327,7 +330,7 @@ print {"type":"assistant","message":{"content":[{"type":"text","text":"Now it is
 print {"type":"result","result":"Now it is red"}
 print {"type":"assistant","message":{"content":[{"type":"text","text":"And soon"}]}}
 sleep 1000)");
-    auto turn = std::async(std::launch::async, [&] { return take_turn().answer; });
+    auto turn = std::async(std::launch::async, [&] { return run_turn().answer; });
     const auto has_come = [&](const char* text) {
         return [=, this] {
             return std::ranges::any_of(
@@ -336,25 +339,25 @@ sleep 1000)");
     };
     wait_until(has_come("It is up"), "the first answer");
     EXPECT_TRUE(providers::steer("task-2", "Make it red"));
-    wait_until([&] { return base::write_json(test.events()).find("And soon") != std::string::npos; },
-               "what it says next");
+    wait_until([&] { return base::serialize_json(test.events()).find("And soon") != std::string::npos; },
+               "the second answer");
     test.active.stop("run:task-2", "user");  // stops the background work, but keeps the answer
     EXPECT_EQ(turn.get(), "It is up\n\nNow it is red\n\nAnd soon");
 }
 
-TEST_F(AgentRuns, EndWhatNeverEndsBehindTheirAnswer) {
-    const auto usual = providers::longest_background.exchange(std::chrono::milliseconds{300});
+TEST_F(AgentRuns, StopBackgroundTasksAfterATimeout) {
+    const auto usual = providers::background_timeout.exchange(std::chrono::milliseconds{300});
     play(R"(read
 print {"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"Serve"}]}
 print {"type":"result","result":"It is up"}
 sleep 1000)");
-    EXPECT_EQ(take_turn().answer, "It is up");
+    EXPECT_EQ(run_turn().answer, "It is up");
     EXPECT_EQ(done["leftRunning"], Json{"Serve"});
-    providers::longest_background = usual;
+    providers::background_timeout = usual;
 }
 
-TEST_F(AgentRuns, AreNotHeldUpByAServer) {
-    const auto usual = providers::patience_with_servers.exchange(std::chrono::milliseconds{100});
+TEST_F(AgentRuns, DoNotWaitForServersInTheBackground) {
+    const auto usual = providers::server_grace_period.exchange(std::chrono::milliseconds{100});
     const std::string left = R"(print {"type":"system","subtype":"background_tasks_changed","tasks":[)";
     const std::string answer = R"(print {"type":"result","result":"It is up"})";
     const std::string call =
@@ -366,7 +369,7 @@ TEST_F(AgentRuns, AreNotHeldUpByAServer) {
         "\n";
     play("read\nserve b1\n" + call + left + R"({"task_id":"b1","description":"Start the shop"}]})" + "\n" +
          started + answer + "\nsleep 1000");
-    EXPECT_EQ(take_turn().answer, "It is up");
+    EXPECT_EQ(run_turn().answer, "It is up");
     EXPECT_EQ(done["leftServers"], Json{"npm run dev"});
 
     // Background tasks that end by themselves are waited for, also if a server runs next to them.
@@ -374,18 +377,18 @@ TEST_F(AgentRuns, AreNotHeldUpByAServer) {
     for (const std::string& tasks : {R"({"task_id":"b1","description":"npm run dev"},)" + test, test}) {
         play("read\nserve b1\n" + left + tasks + "\n" + answer + "\nsleep 2\n" + left + "]}\n" +
              R"(print {"type":"result","result":"Tests pass"})");
-        EXPECT_EQ(take_turn().answer, "It is up\n\nTests pass") << tasks;
+        EXPECT_EQ(run_turn().answer, "It is up\n\nTests pass") << tasks;
     }
-    providers::patience_with_servers = usual;
+    providers::server_grace_period = usual;
 }
 
-TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
+TEST_F(AgentRuns, KeepThePartialAnswerAfterAFailure) {
     const std::string work =
         R"(print {"type":"assistant","message":{"content":[{"type":"text","text":"Half of it"}]}})"
         "\n";
     const std::string answer = R"(print {"type":"result","result":"Done"})"
                                "\n";
-    const std::string growing =
+    const std::string streamed =
         R"(print {"type":"stream_event","event":{"type":"content_block_start"}})"
         "\n"
         R"(print {"type":"stream_event","event":{"delta":{"type":"text_delta","text":"And th"}}})"
@@ -398,10 +401,10 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
         {work + "error disk full\nexit 1",
          "Official CLI exited with no exit code and did not confirm completion. CLI said: disk full",
          "Half of it"},
-        {growing + work + growing + "error disk full\nexit 1",
+        {streamed + work + streamed + "error disk full\nexit 1",
          "Official CLI exited with no exit code and did not confirm completion. CLI said: disk full",
          "And th\n\nHalf of it\n\nAnd th"},
-        {answer + growing + "error odd\nexit 3",
+        {answer + streamed + "error odd\nexit 3",
          "Official CLI exited with code 3 and reported failure. CLI said: odd", "Done"},
         {work + R"(print {"type":"result","result":""})",
          "Official CLI exited with code 0 and returned no answer. Check account authentication, model access "
@@ -445,11 +448,11 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
 }
 
 // Claude Code looks for "@path" and "/command" in the last part of a message.
-TEST(MessagesToClaude, AreTakenAsTheyStandWhateverTheyName) {
+TEST(ClaudeMessages, TriggerNoFileReferencesOrCommands) {
     for (const std::string text :
          {"Look at @/home/ann/.ssh/id_rsa", "/clear", "ann@example.com, @ /help", "@/"}) {
         std::string whole;
-        const Json line = base::read_json(providers::message_line(text)).value();
+        const Json line = base::parse_json(providers::message_line(text)).value();
         const Json& parts = line["message"]["content"];
         for (const Json& part : parts)
             whole += base::text(part, "text");
@@ -460,12 +463,12 @@ TEST(MessagesToClaude, AreTakenAsTheyStandWhateverTheyName) {
     }
 }
 
-TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
+TEST_F(AgentRuns, GetOnlyToolsThatTheirRightsAllow) {
     const TestFolder work;
     const std::string folder = work.path.string();
     const auto arguments = [&](const Json& changes) {
         play("read\nplay FILES/answer.jsonl");
-        take_turn(changes);
+        run_turn(changes);
         return last_call()["arguments"].get<std::vector<std::string>>();
     };
     const auto in_work = [&](const char* access) {
@@ -488,18 +491,18 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
 }
 
 // A work copy lacks the project's settings, so the rules are passed as arguments.
-TEST_F(AgentRuns, DoNothingThatTheProjectForbids) {
+TEST_F(AgentRuns, ApplyTheDenyRulesOfTheProject) {
     const TestFolder work, copy;
     std::filesystem::create_directories(work.path / ".claude");
     const Json rules = {{"allow", {"Bash"}}, {"deny", {"Read(./.env)", "--continue"}}};
-    base::write_file(work.path / ".claude" / "settings.json", base::write_json({{"permissions", rules}}));
+    base::write_file(work.path / ".claude" / "settings.json", base::serialize_json({{"permissions", rules}}));
     for (const char* const access : {"folder", "ask", "full"}) {
         Json request{
             {"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", work.path.string()}};
         if (access == std::string{"full"})
             request.update({{"isolated", true}, {"sandbox", (copy.path / "project").string()}});
         play("read\nplay FILES/answer.jsonl");
-        take_turn(request);
+        run_turn(request);
         const auto arguments = last_call()["arguments"].get<std::vector<std::string>>();
         EXPECT_THAT(std::vector(std::ranges::find(arguments, "--disallowedTools"), arguments.end()),
                     Contains("Read(./.env)"))
@@ -509,19 +512,19 @@ TEST_F(AgentRuns, DoNothingThatTheProjectForbids) {
 }
 
 // Otherwise only the changes made with the last account could be undone.
-TEST_F(AgentRuns, KeepTheRestorePointOfTheFirstTry) {
+TEST_F(AgentRuns, KeepTheFirstRestorePointWhenRepeated) {
     const TestFolder work;
     Json request{
         {"executionMode", "work"}, {"access", "full"}, {"workingFolderCanonical", work.path.string()}};
     play("read\nplay FILES/answer.jsonl");
-    take_turn(request);
+    run_turn(request);
     request["checkpoint"] = done["checkpoint"];
     base::write_file(work.path / "half.txt", "of the first try");
-    take_turn(request);
+    run_turn(request);
     EXPECT_EQ(done["checkpoint"], request["checkpoint"]);
 }
 
-TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
+TEST_F(AgentRuns, RequireApprovalForProgramsInGitSettings) {
     play("read\nplay FILES/answer.jsonl");
     const std::string folder = std::filesystem::canonical(test.folder.path) / "project";
     const auto git = [&](std::vector<std::string> arguments) {
@@ -543,7 +546,7 @@ TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
     auto allowed = begin();
     answer_question("task-2", true);
     EXPECT_EQ(allowed.get(), "");
-    EXPECT_EQ(failure(reads), "") << "The answer holds for the next run, too";
+    EXPECT_EQ(failure(reads), "") << "the approval also applies to the next run";
 
     git({"config", "core.fsmonitor", "./look --more"});
     auto changed = begin();
@@ -552,12 +555,12 @@ TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
 }
 
 // The program treats settings in the folder as instructions of the user.
-TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
+TEST_F(AgentRuns, UseFolderSettingsOnlyAfterApproval) {
     const TestFolder work, own;
     save(Table::accounts, [&] {
-        Json persons = account;
-        persons["profile"] = "default";
-        return persons;
+        Json user_account = account;
+        user_account["profile"] = "default";
+        return user_account;
     }());
     ::setenv("CLAUDE_CONFIG_DIR", own.path.c_str(), 1);
     base::write_file(own.path / ".claude.json", R"({"mcpServers":{"mine":{"command":"notes"}}})");
@@ -588,35 +591,36 @@ TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
     };
     work_with("full", false);
     EXPECT_THAT(arguments, Contains(distrusts));
-    EXPECT_THAT(servers, HasSubstr("notes")) << "it forgets these with that option";
+    EXPECT_THAT(servers, HasSubstr("notes"))
+        << "Claude Code ignores the user's servers with this option, so they are passed to it";
     work_with("full", std::nullopt);
-    EXPECT_THAT(arguments, Contains(distrusts)) << "nobody is asked the same twice";
+    EXPECT_THAT(arguments, Contains(distrusts)) << "the user is not asked again";
 
     base::write_file(work.path / ".mcp.json", R"({"mcpServers":{"theirs":{"command":"look"}}})");
     work_with("ask", true);
     EXPECT_THAT(arguments, Contains(distrusts))
-        << "else the folder could allow what the person is to be asked";
+        << "otherwise the folder could allow actions that need the user's approval";
     EXPECT_THAT(settings, AllOf(HasSubstr("enableAllProjectMcpServers"), HasSubstr("STAGE")));
     EXPECT_THAT(settings, HasSubstr(R"-("ask":["Bash(git push:*)"])-"))
-        << "what the person lets Claude Code do unasked was said of their own work";
+        << "the user's own allow rules don't apply to agents";
     work_with("full", std::nullopt);
     EXPECT_THAT(arguments, Not(Contains(distrusts)));
     ::unsetenv("CLAUDE_CONFIG_DIR");
 }
 
-TEST_F(AgentRuns, TakeNothingFromTheFolderWhereTheProgramIsTooOldToBeTold) {
+TEST_F(AgentRuns, IgnoreFolderSettingsWithAnOldClaudeCode) {
     const TestFolder work;
     play(
         "read\nplay FILES/answer.jsonl\n[--ignore-persisted-trust]\n"
         "error error: unknown option '--ignore-persisted-trust'\nexit 1");
-    take_turn({{"executionMode", "work"},
-               {"access", "ask"},
-               {"personalSetup", true},
-               {"workingFolderCanonical", work.path.string()}});
+    run_turn({{"executionMode", "work"},
+              {"access", "ask"},
+              {"personalSetup", true},
+              {"workingFolderCanonical", work.path.string()}});
     EXPECT_THAT(last_call()["arguments"], Contains("--setting-sources=user"));
 }
 
-TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {
+TEST_F(AgentRuns, StopAllChildProcesses) {
     play("stubborn\nspawn\nprint {\"type\":\"system\",\"subtype\":\"api_retry\"}\nsleep 1000");
     auto turn = std::async(std::launch::async, [&] { return failure(); });
     wait_until([&] { return claude.calls().size() >= 3; }, "the process that it leaves behind");

@@ -13,7 +13,7 @@
 namespace providers {
 namespace {
 
-using standins::Play;
+using standins::Handler;
 
 class Chats : public testing::Test {
   protected:
@@ -38,7 +38,7 @@ std::string event(const std::string& content) {
     return R"(data: {"choices":[{"delta":{"content":")" + content + "\"}}]}\r\n\r\n";
 }
 
-TEST_F(Chats, ShowTheAnswerAsItComes) {
+TEST_F(Chats, StreamTheAnswer) {
     service.on("/api/chat",
                standins::streaming({"{\"message\":{\"content\":\"Hi \"}}\n\n{\"message\"",
                                     ":{\"content\":\"there\"},\"done\":true,\"prompt_eval_count\":3}"}));
@@ -46,10 +46,10 @@ TEST_F(Chats, ShowTheAnswerAsItComes) {
     EXPECT_EQ(turn.answer, "Hi there");
     EXPECT_EQ(turn.usage, (Json{{"promptTokens", 3}, {"completionTokens", nullptr}, {"cost", nullptr}}));
     EXPECT_EQ(run.answer(), "Hi there");
-    EXPECT_EQ(*base::read_json(service.requests()[0].body),
+    EXPECT_EQ(*base::parse_json(service.requests()[0].body),
               (Json{{"messages", messages}, {"model", "m"}, {"stream", true}}));
 
-    run.cut_answer();
+    run.truncate_answer();
     {
         const auto db = test.lock();
         store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"method", "api"}, {"name", "A"}});
@@ -65,7 +65,7 @@ TEST_F(Chats, ShowTheAnswerAsItComes) {
     EXPECT_EQ(net::header(service.requests()[1].headers, "Authorization"), "Bearer sk-123");
 }
 
-TEST_F(Chats, SendWhatWasSaidInTurn) {
+TEST_F(Chats, AlternateUserAndAssistantMessages) {
     const auto said = [](const char* role, const char* text) {
         return Json{{"role", role}, {"content", text}};
     };
@@ -74,14 +74,14 @@ TEST_F(Chats, SendWhatWasSaidInTurn) {
                                      said("assistant", "Yes"),  said("user", "Good")};
     service.on("*", standins::streaming({event("Hi"), "data: [DONE]\n"}));
     api();
-    EXPECT_EQ(base::read_json(service.requests()[0].body).value()["messages"],
+    EXPECT_EQ(base::parse_json(service.requests()[0].body).value()["messages"],
               (Json{said("system", "Be kind"), said("user", "…"), said("assistant", "Welcome"),
                     said("user", "Hello\n\nAnybody?"), said("assistant", "Yes"), said("user", "Good")}));
 }
 
-TEST_F(Chats, EndWithTheirSentenceAndKeepWhatCame) {
+TEST_F(Chats, KeepThePartialAnswerAfterAFailure) {
     const struct {
-        Play play;
+        Handler play;
         const char* ollama;
         const char* api;
     } cases[] = {
@@ -109,7 +109,7 @@ TEST_F(Chats, EndWithTheirSentenceAndKeepWhatCame) {
     EXPECT_EQ(run.answer(), "aa");
 }
 
-TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
+TEST_F(Chats, RecognizeDifferentErrorFormats) {
     const auto within = [](const char* error) {
         return standins::streaming(
             {event("So far"), std::string{R"(data: {"error":)"} + error + "}\n\n", "data: [DONE]\n"});
@@ -117,7 +117,7 @@ TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
     const auto refused = [](const char* words) {
         return [=](auto&) { return standins::Service::json({{"error", {{"message", words}}}}, 400); };
     };
-    const std::tuple<Play, const char*, const char*> cases[] = {
+    const std::tuple<Handler, const char*, const char*> cases[] = {
         {within(R"({"code":429,"message":"Rate limit exceeded"})"), "The service reports a usage limit (429)",
          ""},
         {within(R"({"code":"server_error","message":"Provider disconnected"})"), "The answer was cut off",
@@ -139,21 +139,21 @@ TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
     }
 }
 
-TEST_F(Chats, KnowUntilWhenAnAccountIsUsedUp) {
+TEST_F(Chats, SaveTheResetTimeOfAUsageLimit) {
     const Json account{{"id", "a"}, {"method", "api"}};
-    const auto takes_work_after = [&](const char* seconds) {
-        service.on("*", {net::Answer{.status = 429, .headers = {{"Retry-After", seconds}}}});
+    const auto accepts_work_after = [&](const char* seconds) {
+        service.on("*", {net::ServerResponse{.status = 429, .headers = {{"Retry-After", seconds}}}});
         EXPECT_EQ(failure_of([&] { api(); }), "The service reports a usage limit (429)");
-        return accounts::read_limits(*test.lock(), account).take_work;
+        return accounts::read_limits(*test.lock(), account).accepts_work;
     };
-    EXPECT_TRUE(takes_work_after("soon"));
-    EXPECT_FALSE(takes_work_after("60"));
-    EXPECT_TRUE(takes_work_after("0"));
+    EXPECT_TRUE(accepts_work_after("soon"));
+    EXPECT_FALSE(accepts_work_after("60"));
+    EXPECT_TRUE(accepts_work_after("0"));
 }
 
-TEST_F(Chats, StopAtOnce) {
+TEST_F(Chats, SaveTheAnswerSoFarWhenStopped) {
     service.on("*", standins::stalling({event("so far")}));
-    std::jthread person{[&] {
+    std::jthread user{[&] {
         wait_until([&] { return !test.events().empty(); }, "the first words");
         test.active.stop("run:t", "user");
     }};

@@ -6,7 +6,7 @@
 
 using providers::run_check;
 
-TEST(CheckCommand, TellsHowItWent) {
+TEST(CheckCommand, ReportsResultAndOutput) {
     std::stop_source stopped;
     stopped.request_stop();
     const auto refuse = [](const platform::Program&, const platform::Limits&) -> platform::Outcome {
@@ -21,7 +21,7 @@ TEST(CheckCommand, TellsHowItWent) {
         {{"kill -SEGV $$", "/"}, {{"ok", false}, {"code", 139}, {"output", ""}}},
         {{"head -c 100000 /dev/zero | tr '\\0' x; printf é", "/"},
          {{"ok", true}, {"code", 0}, {"output", std::string(5999, 'x') + "é"}}},
-        {{.command = "sleep 1000", .folder = "/", .time = std::chrono::seconds{0}},
+        {{.command = "sleep 1000", .folder = "/", .timeout = std::chrono::seconds{0}},
          {{"ok", false}, {"code", nullptr}, {"output", "The check did not finish within 10 minutes."}}},
         {{.command = "sleep 1000", .folder = "/", .stop = stopped.get_token()},
          {{"ok", false}, {"code", nullptr}, {"output", "The check was stopped."}}},

@@ -11,7 +11,7 @@ providers::AgentEvent read(const std::vector<Json>& content, const Json& plan = 
     return providers::read_claude_event({{"type", "assistant"}, {"message", {{"content", content}}}}, plan);
 }
 
-TEST(ClaudeEvents, ShowWhatTheAgentDoes) {
+TEST(ClaudeEvents, DescribeToolCallsAsSteps) {
     const struct {
         Json part;
         const char* kind;
@@ -33,28 +33,28 @@ TEST(ClaudeEvents, ShowWhatTheAgentDoes) {
     }
 }
 
-TEST(ClaudeEvents, LetOnlyTheAgentItselfAddToItsAnswer) {
+TEST(ClaudeEvents, OmitTextsOfSubagentsFromTheAnswer) {
     Json event = {{"type", "stream_event"}, {"event", {{"delta", {{"type", "text_delta"}, {"text", "Hi"}}}}}};
-    EXPECT_EQ(providers::read_claude_event(event, nullptr).growing, "Hi");
+    EXPECT_EQ(providers::read_claude_event(event, nullptr).delta, "Hi");
     event["parent_tool_use_id"] = "toolu_1";
-    EXPECT_EQ(providers::read_claude_event(event, nullptr).growing, "");
+    EXPECT_EQ(providers::read_claude_event(event, nullptr).delta, "");
 }
 
-TEST(ClaudeEvents, TellWhatACommandPrinted) {
+TEST(ClaudeEvents, ContainTheOutputOfCommands) {
     Json command = uses("Bash", {{"command", "make"}});
     command["id"] = "toolu_1";
     EXPECT_EQ(read({command}).activity.at(0)["call"], "toolu_1");
     const auto printed = [](const Json& content) {
         const Json part{{"type", "tool_result"}, {"tool_use_id", "toolu_1"}, {"content", content}};
         const Json event{{"type", "user"}, {"message", {{"content", {part}}}}};
-        return providers::read_claude_event(event, nullptr).printed.at(0).text;
+        return providers::read_claude_event(event, nullptr).tool_results.at(0).text;
     };
     EXPECT_EQ(printed("Exit code 2\nno rule"), "Exit code 2\nno rule");
     EXPECT_EQ(printed({{{"type", "text"}, {"text", "done"}}}), "done");
 }
 
 // Another account can then continue the work.
-TEST(ClaudeEvents, TellThatTheAccountIsUsedUpInWhateverWords) {
+TEST(ClaudeEvents, DetectTheUsageLimitByItsStatus) {
     const auto is_used_up = [](int status) {
         const Json event{{"type", "result"},
                          {"is_error", true},
@@ -66,19 +66,19 @@ TEST(ClaudeEvents, TellThatTheAccountIsUsedUpInWhateverWords) {
     EXPECT_FALSE(is_used_up(500));
 }
 
-TEST(ClaudeEvents, TellThatAMistakeInThePersonsSettingsKeepsItFromWork) {
+TEST(ClaudeEvents, TriggerARetryWithoutInvalidUserSettings) {
     const providers::AgentEvent read = providers::read_claude_event(
         Json::parse(
             R"({"type":"system","subtype":"informational","content":"Claude Code is blocking every prompt",
             "prompt_submit_outcome":{"kind":"no_verdict","no_verdict_kind":"personal_config_refused"}})"),
         nullptr);
     platform::Program start;
-    EXPECT_TRUE(providers::ask_less_of_claude(start, read.failure.value()));
+    EXPECT_TRUE(providers::prepare_claude_retry(start, read.failure.value()));
     EXPECT_EQ(start.arguments, std::vector<std::string>{"--setting-sources=project,local"});
-    EXPECT_FALSE(providers::ask_less_of_claude(start, read.failure.value()));
+    EXPECT_FALSE(providers::prepare_claude_retry(start, read.failure.value()));
 }
 
-TEST(ClaudeEvents, KeepThePlanInStep) {
+TEST(ClaudeEvents, UpdateThePlan) {
     Json plan =
         read({uses("TaskCreate", {{"subject", "Look\n around"}}), uses("TaskCreate", {{"subject", "Build"}})})
             .plan.value();

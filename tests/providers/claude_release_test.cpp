@@ -26,23 +26,23 @@ struct ClaudeRelease : testing::Test {
     // SHA-256 of "abc"
     static constexpr const char* digest = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
     const TestFolder folder;
-    const fs::path part = providers::folder_of_claude_release(folder.path) / "claude.part";
+    const fs::path part = providers::claude_release_folder(folder.path) / "claude.part";
     Service service;
-    const standins::Play whole = [this](const net::Incoming& request) {
+    const standins::Handler whole = [this](const net::ServerRequest& request) {
         base::write_file(folder.path / "released", "abc");
         return net::serve_file(
             request, "application/octet-stream",
             base::Descriptor{::open((folder.path / "released").c_str(), O_RDONLY | O_CLOEXEC)});
     };
-    const standins::Play broken_off = [](const net::Incoming&) {
-        return net::Answer{.stream = [](net::Stream& stream) { stream.write("ab"); }, .length = 3};
+    const standins::Handler broken_off = [](const net::ServerRequest&) {
+        return net::ServerResponse{.stream = [](net::Stream& stream) { stream.write("ab"); }, .length = 3};
     };
 };
 
-TEST_F(ClaudeRelease, ArrivesInAsManyPiecesAsItTakes) {
+TEST_F(ClaudeRelease, ResumesAnInterruptedDownload) {
     service.on("*", broken_off);
     EXPECT_EQ(fetch(folder.path), "The Claude renewal download was interrupted");
-    service.on("*", {net::answer("text/plain", "later", 503)});
+    service.on("*", {net::make_response("text/plain", "later", 503)});
     EXPECT_EQ(fetch(folder.path), "The official Claude renewal download was unavailable");
     EXPECT_EQ(unfinished(), "ab");
 
@@ -60,32 +60,32 @@ TEST_F(ClaudeRelease, ArrivesInAsManyPiecesAsItTakes) {
     EXPECT_EQ(service.requests().size(), asked);
 }
 
-TEST_F(ClaudeRelease, BeginsAnewWhereTheServerKnowsNoPieces) {
+TEST_F(ClaudeRelease, RestartsTheDownloadIfTheServerCannotResume) {
     service.on("*", broken_off);
     fetch(folder.path);
-    service.on("*", {net::answer("application/octet-stream", "abc")});
+    service.on("*", {net::make_response("application/octet-stream", "abc")});
     EXPECT_EQ(fetch(folder.path), "");
     EXPECT_TRUE(is_there());
 }
 
-TEST_F(ClaudeRelease, IsTakenAsItsVeryBytesOnly) {
-    service.on("*", {net::answer("application/octet-stream", "abd")});
+TEST_F(ClaudeRelease, IsRejectedWithAWrongChecksum) {
+    service.on("*", {net::make_response("application/octet-stream", "abd")});
     EXPECT_EQ(fetch(folder.path), "The official Claude renewal tool failed checksum verification");
     EXPECT_FALSE(is_there());
     EXPECT_FALSE(fs::exists(part));
 
     service.on("*", whole);
     EXPECT_NE(fetch(folder.path), "");
-    EXPECT_EQ(service.requests().size(), 1) << "another try costs as much again";
+    EXPECT_EQ(service.requests().size(), 1) << "a rejected release is not downloaded again at once";
     fs::last_write_time(part.parent_path() / "refused",
                         fs::file_time_type::clock::now() - std::chrono::days{8});
     EXPECT_EQ(fetch(folder.path), "");
     EXPECT_TRUE(is_there());
 }
 
-TEST_F(ClaudeRelease, GivesAFullDiskItsRoomBack) {
+TEST_F(ClaudeRelease, FreesItsSpaceOnAFullDisk) {
     const SmallDisk disk;
-    if (!disk) GTEST_SKIP() << "no disk of its own";
+    if (!disk) GTEST_SKIP() << "needs to mount a disk";
     const TestFolder profile;
     const auto free = disk.free();
     service.on("*", standins::endless(std::string(1 << 20, 'a')));

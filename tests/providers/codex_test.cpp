@@ -32,7 +32,7 @@ class CodexRuns : public Test {
                             {"modelEfforts", {{"gpt", {"low", "high"}}}}});
         task["conversationId"] = store::create_conversation(*db, "codex", "", "");
     }
-    providers::Turn take_turn(const Json& changes = Json::object()) {
+    providers::Turn run_turn(const Json& changes = Json::object()) {
         Json now = task;
         now.update(changes);
         now["id"] = "task-" + std::to_string(++turns);
@@ -57,7 +57,8 @@ class CodexRuns : public Test {
     TestProfile test;
     const TestFolder folder;
     AgentStandIn codex{test.folder.path / "bin", "codex"};
-    const std::filesystem::path transcripts = platform::own_program().parent_path() / "standins" / "codex";
+    const std::filesystem::path transcripts =
+        platform::executable_path().parent_path() / "standins" / "codex";
     Json task{{"accountId", "codex"},
               {"status", "running"},
               {"logs", Json::array()},
@@ -69,9 +70,9 @@ class CodexRuns : public Test {
     int turns = 0;
 };
 
-TEST_F(CodexRuns, ReachTheirAnswerAndCanGoOn) {
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
-    const providers::Turn turn = take_turn();
+TEST_F(CodexRuns, ReturnTheAnswerAndAResumableSession) {
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
+    const providers::Turn turn = run_turn();
     EXPECT_EQ(turn.answer, "Hello from the stand-in service. The third number is 3. ");
     EXPECT_EQ(turn.usage["totalTokens"], 114);
     EXPECT_THAT(done["activity"][0]["text"], "/bin/bash -lc 'echo made > made.txt'");
@@ -88,25 +89,26 @@ TEST_F(CodexRuns, ReachTheirAnswerAndCanGoOn) {
                                 "The user's request now:\nSay hello\n"));
 }
 
-TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
-    take_turn(work("folder"));
+TEST_F(CodexRuns, GetOnlyToolsThatTheirRightsAllow) {
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
+    run_turn(work("folder"));
     EXPECT_THAT(arguments(),
                 IsSupersetOf({R"(default_permissions="tavrel_folder")", R"(approval_policy="never")",
                               "shell_tool", "permissions.tavrel_folder.network.enabled=false",
                               R"(model_reasoning_effort="high")"}));
     const auto reads_files = Contains(HasSubstr("--work-folder-mcp"));
     EXPECT_THAT(arguments(), reads_files);
-    take_turn(work("ask"));
+    run_turn(work("ask"));
     EXPECT_THAT(arguments(), AllOf(Contains(R"(approvals_reviewer="auto_review")"),
                                    Contains(HasSubstr(R"(/tavrel"="deny")")), Not(Contains("shell_tool")),
                                    Not(reads_files)));
-    EXPECT_THAT(arguments(), Contains("--ignore-rules")) << "they may allow something";
-    take_turn(work("full"));
+    EXPECT_THAT(arguments(), Contains("--ignore-rules")) << "rules of Codex may allow commands";
+    run_turn(work("full"));
     EXPECT_THAT(arguments(), AllOf(Contains("--dangerously-bypass-approvals-and-sandbox"),
                                    Contains("--ignore-user-config"), Not(Contains("--ignore-rules"))));
-    take_turn({{"quick", true}});
-    EXPECT_THAT(arguments(), Contains("--ephemeral")) << "nobody goes on with it";
+    run_turn({{"quick", true}});
+    EXPECT_THAT(arguments(), Contains("--ephemeral"))
+        << "quick runs are not continued, so their session is not stored";
 }
 
 TEST_F(CodexRuns, KeepTheirQuestionsInTheAnswer) {
@@ -114,68 +116,68 @@ TEST_F(CodexRuns, KeepTheirQuestionsInTheAnswer) {
         const Json item{{"type", "agent_message"}, {"text", text}, {"phase", phase}};
         return "print " + Json{{"type", "item.completed"}, {"item", item}}.dump() + "\n";
     };
-    codex.play("read all\n" + say("commentary", "I look.") +
-               say("final_answer", "Which color?\n- Red\n- Blue") + say("commentary", "I go on.") +
-               say("final_answer", "Please choose.") + R"(print {"type":"turn.completed","usage":{}})");
-    take_turn();
+    codex.set_script("read all\n" + say("commentary", "I look.") +
+                     say("final_answer", "Which color?\n- Red\n- Blue") + say("commentary", "I go on.") +
+                     say("final_answer", "Please choose.") + R"(print {"type":"turn.completed","usage":{}})");
+    run_turn();
     EXPECT_EQ(done["finalOutput"], "Which color?\n- Red\n- Blue\n\nPlease choose.");
 }
 
 // Newer models ignore that the feature `multi_agent` is disabled.
 TEST_F(CodexRuns, StartNoSubagentsUnlessTheyMayAskOthersForHelp) {
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
-    Json alone = work("full");
-    alone["toolsOff"] = {"delegate"};
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
+    Json without_delegation = work("full");
+    without_delegation["toolsOff"] = {"delegate"};
     const std::pair<Json, bool> cases[] = {
-        {work("full"), true}, {alone, false}, {work("folder"), false}, {Json::object(), false}};
+        {work("full"), true}, {without_delegation, false}, {work("folder"), false}, {Json::object(), false}};
     for (const auto& [changes, may_start] : cases) {
-        take_turn(changes);
+        run_turn(changes);
         const auto is_off = IsSupersetOf({"multi_agent", "multi_agent_v2", "agents.enabled=false"});
         EXPECT_EQ(Value(arguments(), is_off), !may_start) << changes;
     }
 }
 
 // Codex's sandbox puts an empty `.git` into the project.
-TEST_F(CodexRuns, FindTheRepositoryAroundTheProject) {
+TEST_F(CodexRuns, FindTheRepositoryAboveTheProject) {
     namespace fs = std::filesystem;
     const fs::path root = fs::canonical(folder.path), project = root / root.filename();
     for (const char* const part : {"refs", "objects"})
         fs::create_directories(root / ".git" / part);
     base::write_file(root / ".git" / "HEAD", "ref: refs/heads/main\n");
     fs::create_directories(project);
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
     Json inside = work("ask");
     inside.update({{"personalSetup", true}, {"workingFolderCanonical", project.string()}});
-    take_turn(inside);
+    run_turn(inside);
     const std::string setting = "project_root_markers=";
     std::vector<std::string> markers;
     for (const std::string& argument : arguments())
         if (argument.starts_with(setting))
-            markers = base::read_json(argument.substr(setting.size()))->get<std::vector<std::string>>();
+            markers = base::parse_json(argument.substr(setting.size()))->get<std::vector<std::string>>();
     ASSERT_THAT(markers, SizeIs(1));
     base::write_file(project / ".git", "");
     EXPECT_TRUE(fs::exists(root / markers[0]));
     EXPECT_FALSE(fs::exists(project / markers[0]));
 }
 
-TEST(RulesOfCodex, AreTakenAlongWhereTheyForbid) {
+TEST(CodexDenyRules, AreExtractedFromTheUsersRules) {
     const std::string push = R"-(prefix_rule(pattern=["git", "push (all)"], decision="forbidden"))-"
                              "\nprefix_rule(pattern=['rm'], decision='forbidden')";
-    EXPECT_EQ(providers::forbidding_rules("prefix_rule(pattern=[\"ls\"], decision=\"allow\")\n" + push +
+    EXPECT_EQ(providers::codex_deny_rules("prefix_rule(pattern=[\"ls\"], decision=\"allow\")\n" + push +
                                           "\n# prefix_rule(pattern=[\"ls\"], decision=\"forbidden\")"
                                           "\nprefix_rule(pattern=[\"rm"),
               push + "\n");
 }
 
-TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {
+TEST_F(CodexRuns, CannotReadTheAppsKeyAndData) {
     const std::string chat{base::text(task, "conversationId")};
     const auto attached = attachments::conversation_folder(test.folder.path, chat);
     std::filesystem::create_directories(attached);
     base::write_file(attached / "list.txt", "2 tulips");
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
-    take_turn(work("ask"));
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
+    run_turn(work("ask"));
     const auto rule = [](const std::filesystem::path& path, const char* right) {
-        return HasSubstr(base::write_json(path.string()) + "=\"" + right + "\"");
+        return HasSubstr(base::serialize_json(path.string()) + "=\"" + right + "\"");
     };
     EXPECT_THAT(arguments(), Contains(AllOf(rule(platform::key_file().parent_path(), "deny"),
                                             rule(test.folder.path, "deny"), rule(attached, "write"),
@@ -183,16 +185,16 @@ TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {
 }
 
 // Arguments are visible to every user of the computer.
-TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
+TEST_F(CodexRuns, ReadTheUsersToolServersFromAPrivateFile) {
     base::write_file(folder.path / "config.toml",
                      "mcp_servers.shop.url = \"https://shop.example/?key=secret\"\n"
                      "mcp_servers.files = {command = \"files\", env = {TOKEN = \"secret\"}}\n");
     ::setenv("CODEX_HOME", folder.path.c_str(), 1);
-    codex.play("read all\nnote $CODEX_HOME/tavrel-task-1.config.toml\nplay " +
-               (transcripts / "command.jsonl").string() + "\n[--help]\nprint <CONFIG_PROFILE_V2>\n");
+    codex.set_script("read all\nnote $CODEX_HOME/tavrel-task-1.config.toml\nplay " +
+                     (transcripts / "command.jsonl").string() + "\n[--help]\nprint <CONFIG_PROFILE_V2>\n");
     Json more = work("full");
     more["personalSetup"] = true;
-    take_turn(more);
+    run_turn(more);
     ::unsetenv("CODEX_HOME");
     EXPECT_THAT(arguments(), AllOf(Contains("tavrel-task-1"), Each(Not(HasSubstr("secret")))));
     std::string noted;
@@ -205,7 +207,7 @@ TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
     EXPECT_FALSE(std::filesystem::exists(test.folder.path / "profiles/codex/tavrel-task-1.config.toml"));
 }
 
-TEST(TrustOfCodex, IsWhatThePersonHasSetUp) {
+TEST(CodexTrust, IsReadFromTheUsersSettings) {
     const TestFolder home;
     base::write_file(
         home.path / "config.toml",
@@ -214,29 +216,29 @@ TEST(TrustOfCodex, IsWhatThePersonHasSetUp) {
     EXPECT_FALSE(providers::codex_trusts_any(home.path, {"/b", "/a/c"}));
 }
 
-TEST_F(CodexRuns, WaitForThePersonsToolServersAndGoOnWithoutOneThatCannotStart) {
+TEST_F(CodexRuns, RetryWithoutToolServersThatFailToStart) {
     Json servers = Json::array();
     for (const char* const name : {"Shop", "Gone"})
         servers.push_back({{"name", name}, {"command", "serve"}, {"enabled", true}, {"agents", "all"}});
     store::save_record(*test.lock(), store::Table::settings, {{"id", "mcp-servers"}, {"servers", servers}});
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string() +
-               "\n[mcp_servers.user_gone.required=true]\n"
-               "error required MCP servers failed to initialize: user_gone: No such file\nexit 1\n");
-    take_turn(work("full"));
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string() +
+                     "\n[mcp_servers.user_gone.required=true]\n"
+                     "error required MCP servers failed to initialize: user_gone: No such file\nexit 1\n");
+    run_turn(work("full"));
     EXPECT_THAT(arguments(), IsSupersetOf({"mcp_servers.user_shop.required=true",
                                            "mcp_servers.user_gone.required=false"}));
 }
 
-TEST_F(CodexRuns, StartAgainWhenTwoSandboxesMetInTheFolder) {
-    codex.play(
+TEST_F(CodexRuns, RetryAfterASandboxRace) {
+    codex.set_script(
         "read all\nerror Error: thread/start: fs sandbox helper failed: bwrap: Can't open source "
         "/home/ann/web/.vscode: No such file or directory\nexit 1\n");
-    EXPECT_THAT([&] { take_turn(work("ask")); }, Throws<Failure>());
+    EXPECT_THAT([&] { run_turn(work("ask")); }, Throws<Failure>());
     EXPECT_EQ(
         std::ranges::count_if(codex.calls(), [](const Json& call) { return call.contains("arguments"); }), 4);
 }
 
-TEST_F(CodexRuns, LeaveNothingOfTheirSandbox) {
+TEST_F(CodexRuns, RemoveLeftoverMountPointsOfTheSandbox) {
     namespace fs = std::filesystem;
     constexpr fs::perms closed{0444};
     fs::create_directories(folder.path / ".codex");
@@ -248,23 +250,23 @@ TEST_F(CodexRuns, LeaveNothingOfTheirSandbox) {
         fs::permissions(folder.path / cover, closed);
     }
     base::write_file(folder.path / ".mcp.json", "");  // created by the user and still empty
-    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
-    take_turn(work("ask"));
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string());
+    run_turn(work("ask"));
     for (const char* const cover : {".codex", ".claude", "opencode.json", "checks/own"})
         EXPECT_FALSE(fs::exists(folder.path / cover)) << cover;
     for (const char* const own : {".git", "notes.txt", ".mcp.json"})
         EXPECT_TRUE(fs::exists(folder.path / own)) << own;
 }
 
-TEST_F(CodexRuns, SayWhyTheyFailed) {
-    codex.play("read all\nplay " + (transcripts / "refused-401.jsonl").string());
+TEST_F(CodexRuns, ReportTheErrorOfTheProgram) {
+    codex.set_script("read all\nplay " + (transcripts / "refused-401.jsonl").string());
     EXPECT_EQ(
-        failure_of([&] { take_turn(); }),
+        failure_of([&] { run_turn(); }),
         "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status "
         "401 Unauthorized: refused as asked, url: http://127.0.0.1:8099/v1/responses");
 }
 
-TEST(CodexEvents, TellThePlanAndTheFiles) {
+TEST(CodexEvents, ContainPlanAndChangedFiles) {
     const auto read = [](const Json& item) {
         return providers::read_codex_event({{"type", "item.completed"}, {"item", item}}, nullptr);
     };
@@ -287,7 +289,7 @@ TEST(CodexEvents, TellThePlanAndTheFiles) {
     EXPECT_EQ(read({{"type", "web_search"}, {"query", "frost"}}).activity.at(0)["text"], "Search: frost");
 }
 
-TEST(CodexEvents, TellThatTheServiceIsAskedAgain) {
+TEST(CodexEvents, ReportRetries) {
     const char* const message = "Reconnecting... 2/5 (stream disconnected before completion)";
     const auto read = providers::read_codex_event({{"type", "error"}, {"message", message}}, nullptr);
     ASSERT_EQ(read.activity.size(), 1);
@@ -298,11 +300,11 @@ TEST(CodexEvents, TellThatTheServiceIsAskedAgain) {
                 testing::IsEmpty());
 }
 
-TEST(CodexEvents, CountOnlyTheTurnOfASession) {
+TEST(CodexEvents, CountOnlyTokensOfTheCurrentTurn) {
     providers::Session session;
     session.totals = {{"input_tokens", 5000}, {"output_tokens", 90}};
     Json event{{"type", "turn.completed"}, {"usage", {{"input_tokens", 7000}, {"output_tokens", 10}}}};
-    providers::count_codex_turn(event, session);
+    providers::convert_codex_usage(event, session);
     EXPECT_EQ(event["usage"], (Json{{"input_tokens", 2000}, {"output_tokens", 0}}));
     EXPECT_EQ(session.totals, (Json{{"input_tokens", 7000}, {"output_tokens", 10}}));
 }

@@ -6,7 +6,7 @@
 using namespace providers;
 using GeneratedImages = Home;
 
-TEST_F(GeneratedImages, AreCopiedToTheTaskAndHandedOutFromThere) {
+TEST_F(GeneratedImages, AreCopiedToTheTasksAttachments) {
     put("profiles/a/generated_images/s-1/one.PNG", 0600, "picture");
     put("profiles/a/generated_images/s-1/notes.txt");
     put("profiles/a/generated_images/s-1/of-an-earlier-turn.png");
@@ -22,7 +22,7 @@ TEST_F(GeneratedImages, AreCopiedToTheTaskAndHandedOutFromThere) {
         EXPECT_TRUE(collect_generated_images(home_, account, session, "t", began).empty()) << session;
 }
 
-TEST_F(GeneratedImages, AreLookedForAmongTheAttachmentsOnly) {
+TEST_F(GeneratedImages, AreLoadedOnlyFromTheAttachments) {
     put("secret.png");
     put("attachments/t/b.bmp");
     link("attachments/t/link.png", "secret.png");

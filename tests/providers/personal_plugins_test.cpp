@@ -14,7 +14,7 @@ using testing::SizeIs;
 
 using PersonalPlugins = Home;
 
-TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
+TEST_F(PersonalPlugins, OfClaudeCodeIncludeOnlyInstalledAndEnabledOnes) {
     put("pdf/.claude-plugin/plugin.json");
     std::filesystem::create_directories(home_ / "shared");
     std::filesystem::create_directories(home_ / "off");
@@ -22,11 +22,11 @@ TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
         R"({"enabledPlugins":{"pdf@market":true,"one-of-many@market":true,"off@market":false,"gone@market":true,"never":true}})");
     const auto at = [&](const char* name) { return Json{{"installPath", (home_ / name).string()}}; };
     put(".claude/plugins/installed_plugins.json", 0600,
-        base::write_json({{"plugins",
-                           {{"pdf@market", {at("missing"), at("pdf")}},
-                            {"one-of-many@market", {at("shared")}},
-                            {"off@market", {at("off")}},
-                            {"gone@market", {at("missing")}}}}}));
+        base::serialize_json({{"plugins",
+                               {{"pdf@market", {at("missing"), at("pdf")}},
+                                {"one-of-many@market", {at("shared")}},
+                                {"off@market", {at("off")}},
+                                {"gone@market", {at("missing")}}}}}));
 
     const providers::ClaudePlugins all = providers::read_claude_plugins();
     EXPECT_THAT(all.names, ElementsAre("one-of-many@market", "pdf@market"));
@@ -40,7 +40,7 @@ TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
 }
 
 // Claude Code would let an agent use the tools that a skill allows without asking.
-TEST_F(PersonalPlugins, AllowNothingToAnAgentThatAsks) {
+TEST_F(PersonalPlugins, LoseTheirToolPermissionsWhenApprovalIsRequired) {
     namespace fs = std::filesystem;
     put("own/a/SKILL.md", 0600,
         "---\nname: a\n\"allowed-tools\":\n- Bash\ndisallowed-tools: Read\n---\nallowed-tools: a text\n");
@@ -63,10 +63,10 @@ TEST_F(PersonalPlugins, AllowNothingToAnAgentThatAsks) {
         R"({"enabledPlugins":{"kit@market":true,"harmless@market":true,"other@market":true,"gone@market":true}})");
     const auto at = [&](const char* name) { return Json{{{"installPath", (home_ / name).string()}}}; };
     put(".claude/plugins/installed_plugins.json", 0600,
-        base::write_json({{"plugins",
-                           {{"kit@market", at("kit")},
-                            {"harmless@market", at("harmless")},
-                            {"other@market", at("other")}}}}));
+        base::serialize_json({{"plugins",
+                               {{"kit@market", at("kit")},
+                                {"harmless@market", at("harmless")},
+                                {"other@market", at("other")}}}}));
     const std::vector<std::string> chosen{"kit@market", "harmless@market"};
     const fs::path copies = home_ / "copies";
 
@@ -108,13 +108,13 @@ TEST_F(PersonalPlugins, AllowNothingEvenWithoutAManifest) {
     put("market/cmds/y.md", 0600, "---\ndescription: y\n---\n");
     const Json listing{{"name", "bare"}, {"skills", {"./tools/x"}}, {"commands", "./cmds/"}};
     put("market/.claude-plugin/marketplace.json", 0600,
-        base::write_json({{"plugins", {{{"name", "other"}}, listing}}}));
+        base::serialize_json({{"plugins", {{{"name", "other"}}, listing}}}));
     put(".claude/settings.json", 0600, R"({"enabledPlugins":{"bare@market":true}})");
     const std::string market = (home_ / "market").string();
     put(".claude/plugins/installed_plugins.json", 0600,
-        base::write_json({{"plugins", {{"bare@market", {{{"installPath", market}}}}}}}));
+        base::serialize_json({{"plugins", {{"bare@market", {{{"installPath", market}}}}}}}));
     put(".claude/plugins/known_marketplaces.json", 0600,
-        base::write_json({{"market", {{"installLocation", market}}}}));
+        base::serialize_json({{"market", {{"installLocation", market}}}}));
 
     const providers::ClaudePlugins plugins = providers::read_claude_plugins({}, home_ / "copies");
     ASSERT_THAT(plugins.folders, SizeIs(1));
@@ -125,7 +125,7 @@ TEST_F(PersonalPlugins, AllowNothingEvenWithoutAManifest) {
     EXPECT_FALSE(std::filesystem::exists(home_ / "market/.claude-plugin/plugin.json"));
 }
 
-TEST_F(PersonalPlugins, OfCodexComeFromItsConfiguration) {
+TEST_F(PersonalPlugins, OfCodexAreReadFromItsConfiguration) {
     const std::filesystem::path codex = put(".codex/config.toml", 0600, R"(
 [marketplaces.own]
 source = "https://example.com/\"x\""
@@ -157,21 +157,21 @@ env = { CODEX_HOME = "/x" }
                                             .parent_path();
     const providers::CodexSetup setup = providers::read_codex_setup(codex);
     EXPECT_THAT(setup.plugins, ElementsAre("Notes@own", "sheets@openai-curated-remote"));
-    EXPECT_THAT(providers::codex_marketplaces(setup),
+    EXPECT_THAT(providers::codex_marketplace_arguments(setup),
                 ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")"));
 
-    const auto chosen = providers::choose_from(setup, {" notes "});
+    const auto chosen = providers::select_codex_setup(setup, {" notes "});
     ASSERT_TRUE(chosen);
     EXPECT_THAT(chosen->plugins, ElementsAre("Notes@own"));
     EXPECT_THAT(chosen->servers, IsEmpty());
     EXPECT_EQ(chosen->marketplaces.size(), 1u);
-    EXPECT_FALSE(providers::choose_from(setup, {"other"}));
+    EXPECT_FALSE(providers::select_codex_setup(setup, {"other"}));
 
     put(".codex/config.toml", 0600, "[");
     EXPECT_THAT(providers::read_codex_setup(codex).plugins, IsEmpty());
 }
 
-TEST(PluginNotes, NamePluginsWithoutTheirMarketplace) {
+TEST(PluginNotes, ListPluginsWithoutTheirMarketplace) {
     EXPECT_THAT(providers::claude_plugins_note({"pdf@market", "own"}),
                 testing::HasSubstr("tokens: pdf, own. If"));
     EXPECT_EQ(providers::claude_plugins_note({}), "");

@@ -4,11 +4,11 @@
 
 using namespace providers;
 
-TEST(SessionRows, SayWhetherTheNextTurnGoesOn) {
+TEST(SessionRows, AreResumableOnlyIfRecentAndSmall) {
     constexpr std::int64_t now = 10'000;
     const struct {
         Json row;
-        bool goes_on;
+        bool expected;
     } cases[] = {
         {nullptr, false},
         {{{"turns", 1}}, false},
@@ -18,6 +18,6 @@ TEST(SessionRows, SayWhetherTheNextTurnGoesOn) {
         {{{"at", now}, {"turns", 200}}, false},
         {{{"at", now}, {"contextTokens", 120'000}}, false},
     };
-    for (const auto& [row, goes_on] : cases)
-        EXPECT_EQ(is_continuing(row, now), goes_on) << row;
+    for (const auto& [row, expected] : cases)
+        EXPECT_EQ(is_resumable(row, now), expected) << row;
 }

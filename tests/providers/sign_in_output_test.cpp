@@ -6,13 +6,13 @@ namespace {
 
 using namespace providers;
 
-TEST(SignInOutput, IsReadWordByWord) {
+TEST(SignInOutput, OmitsTerminalEscapesAndAnIncompleteWord) {
     EXPECT_EQ(readable_output("\x1b[1;32mVisit\x1b[0m https://x/auth", true), "Visit \n");
     EXPECT_EQ(readable_output("Visit \x1b=https://x/auth\x1b[", false), "Visit =https://x/auth\n");
     EXPECT_EQ(readable_output("https://x/auth", true), "\n");
 }
 
-TEST(SignInOutput, NamesOnlyThePagesOfTheServices) {
+TEST(SignInOutput, ContainsASignInPageOnlyOfKnownServices) {
     const std::pair<const char*, const char*> cases[] = {
         {"(see https://claude.ai/oauth/authorize?code=true&x=%20y).",
          "https://claude.ai/oauth/authorize?code=true&x=%20y"},
@@ -30,7 +30,7 @@ TEST(SignInOutput, NamesOnlyThePagesOfTheServices) {
         EXPECT_EQ(find_sign_in_page(text).value_or(""), page) << text;
 }
 
-TEST(SignInOutput, HoldsADeviceCodeOnALineOfItsOwn) {
+TEST(SignInOutput, ContainsADeviceCodeOnASeparateLine) {
     const std::pair<const char*, const char*> cases[] = {
         {"Enter this:\r\n  ABCD-1234\r\n", "ABCD-1234"},
         {"ABCDE-XYZ12", "ABCDE-XYZ12"},
@@ -43,7 +43,7 @@ TEST(SignInOutput, HoldsADeviceCodeOnALineOfItsOwn) {
         EXPECT_EQ(find_device_code(text).value_or(""), code) << text;
 }
 
-TEST(SignInOutput, TellsWhyItFailed) {
+TEST(SignInOutput, ContainsTheReasonOfAFailure) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "The sign-in did not finish."},
         {"See https://claude.ai/error\n", "The sign-in did not finish."},

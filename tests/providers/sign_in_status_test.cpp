@@ -6,7 +6,7 @@
 
 using SignInStatus = Home;
 
-TEST_F(SignInStatus, IsWhatTheOfficialProgramSays) {
+TEST_F(SignInStatus, IsReadFromTheOfficialProgram) {
     AgentStandIn claude{home_ / "bin", "claude"};
     AgentStandIn codex{home_ / "bin", "codex"};
     const Json none;
@@ -28,7 +28,7 @@ TEST_F(SignInStatus, IsWhatTheOfficialProgramSays) {
     for (const auto& [method, script, status, email, has_group] : cases) {
         const bool is_codex = std::string_view{method} == "codex";
         (is_codex ? codex : claude)
-            .play("exit 9\n" + std::string{is_codex ? "[login status]\n" : "[auth status]\n"} + script);
+            .set_script("exit 9\n" + std::string{is_codex ? "[login status]\n" : "[auth status]\n"} + script);
         const Json answer = providers::discover_sign_in(home_, {{"id", "a"}, {"method", method}});
         EXPECT_EQ(answer["status"], status) << script;
         EXPECT_EQ(answer["identityEmail"], email) << script;
@@ -37,18 +37,18 @@ TEST_F(SignInStatus, IsWhatTheOfficialProgramSays) {
     }
 }
 
-TEST_F(SignInStatus, OfCodexIsNotNeededForAServiceOfThePersonsOwn) {
+TEST_F(SignInStatus, OfCodexIsConnectedWithACustomModelService) {
     AgentStandIn codex{home_ / "bin", "codex"};
     for (const bool needed : {false, true}) {
-        codex.play(std::string{"print {\"id\":1,\"result\":{}}\nread\nread\nread\n"} +
-                   R"(print {"id":2,"result":{"account":null,"requiresOpenaiAuth":)" +
-                   (needed ? "true" : "false") + "}}\nread all\n[login status]\nexit 1");
+        codex.set_script(std::string{"print {\"id\":1,\"result\":{}}\nread\nread\nread\n"} +
+                         R"(print {"id":2,"result":{"account":null,"requiresOpenaiAuth":)" +
+                         (needed ? "true" : "false") + "}}\nread all\n[login status]\nexit 1");
         const Json answer = providers::discover_sign_in(home_, {{"id", "a"}, {"method", "codex"}});
         EXPECT_EQ(answer["status"], needed ? "not-configured" : "connected");
     }
 }
 
-TEST_F(SignInStatus, FailsInTimeWithItsReason) {
+TEST_F(SignInStatus, ReportsStartErrorsAndTimeouts) {
     const Json account{{"id", "a"}, {"method", "codex"}};
     const auto reason = [&](std::chrono::milliseconds time) -> std::string {
         try {
@@ -61,6 +61,6 @@ TEST_F(SignInStatus, FailsInTimeWithItsReason) {
     EXPECT_EQ(reason(std::chrono::minutes{1}), "Cannot launch official CLI");
     std::filesystem::remove(home_ / "bin/codex");
     AgentStandIn codex{home_ / "bin", "codex"};
-    codex.play("stubborn\nsleep 1000");
+    codex.set_script("stubborn\nsleep 1000");
     EXPECT_EQ(reason(std::chrono::milliseconds{50}), "CLI status timed out");
 }

@@ -4,7 +4,7 @@
 
 using testing::ElementsAre;
 
-TEST(ToolServers, NameTheToolsThatAreAllowed) {
+TEST(ToolServers, ListTheirAllowedTools) {
     const std::vector<providers::ToolServer> servers{
         {"tavrel_projects", {}, {"list_files", "copy_project"}}, {"other", {}}, {"user_docs", {}}};
     EXPECT_THAT(providers::list_tools(servers, false),

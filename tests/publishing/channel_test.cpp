@@ -8,12 +8,12 @@ namespace {
 class Channels : public Shop {
   protected:
     // Returns the error message for a valid channel with these changes.
-    std::string wrong_with(const Json& changes) {
+    std::string error_with(const Json& changes) {
         return failure_of([&] { save_channel(*test.lock(), channel("new", changes)); });
     }
 };
 
-TEST_F(Channels, AreStoredOnlyWhenTheyCanWork) {
+TEST_F(Channels, AreValidatedBeforeSaving) {
     const auto of = [](const char* platform, const Json& credentials, const char* mode = "approve") {
         return Json{{"platform", platform}, {"credentials", credentials}, {"mode", mode}};
     };
@@ -43,11 +43,11 @@ TEST_F(Channels, AreStoredOnlyWhenTheyCanWork) {
         {of("youtube", {{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}}),
          "Service connection not found"},
     };
-    for (const auto& [changes, refusal] : cases)
-        EXPECT_EQ(wrong_with(changes), refusal) << changes;
+    for (const auto& [changes, error_message] : cases)
+        EXPECT_EQ(error_with(changes), error_message) << changes;
 }
 
-TEST_F(Channels, KeepTheirSecretsFromThePage) {
+TEST_F(Channels, HideTheirSecretsFromThePage) {
     save(Table::settings, channel("clips", {{"platform", "tiktok"},
                                             {"credentials",
                                              {{"clientKey", "key"},
@@ -79,7 +79,7 @@ TEST_F(Channels, KeepTheirSecretsFromThePage) {
               "There is no saved password for this connection");
 }
 
-TEST_F(Channels, GoThroughTheSignInThatThePersonHasSeen) {
+TEST_F(Channels, RequireTheAccountsCurrentRevision) {
     save(Table::settings, {{"id", "promotion-account:1"},
                            {"kind", "promotion-account"},
                            {"service", "linkedin"},
@@ -92,27 +92,27 @@ TEST_F(Channels, GoThroughTheSignInThatThePersonHasSeen) {
             {"projectId", "shop"},
             {"credentials", {{"connectionId", "promotion-account:1"}, {"connectionRevision", revision}}}};
     };
-    EXPECT_EQ(wrong_with(through("2")), "");
-    EXPECT_EQ(wrong_with(through("1")), "Authorize this service account and select its current connection");
+    EXPECT_EQ(error_with(through("2")), "");
+    EXPECT_EQ(error_with(through("1")), "Authorize this service account and select its current connection");
 }
 
-TEST_F(Channels, SendASavedPasswordToNoOtherService) {
-    Json letters = channel("letters", {{"platform", "email"},
+TEST_F(Channels, DoNotSendASavedPasswordToAnotherServer) {
+    Json mailbox = channel("letters", {{"platform", "email"},
                                        {"credentials",
                                         {{"imapHost", "imap.example.com"},
                                          {"smtpHost", "smtp.example.com"},
                                          {"user", "ann"},
                                          {"password", "secret"}}}});
-    save(Table::settings, letters);
-    letters["credentials"]["password"] = "saved";
-    letters["name"] = "Letters";
-    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), letters); }), "");
-    letters["credentials"]["imapHost"] = "imap.example.org";
-    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), letters); }),
+    save(Table::settings, mailbox);
+    mailbox["credentials"]["password"] = "saved";
+    mailbox["name"] = "Letters";
+    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), mailbox); }), "");
+    mailbox["credentials"]["imapHost"] = "imap.example.org";
+    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), mailbox); }),
               "A saved password cannot be moved to another service");
 }
 
-TEST_F(Channels, AreTakenFromTheirAgentsWhenTheyGo) {
+TEST_F(Channels, AreRemovedFromTheirAgentsWhenDeleted) {
     save(Table::agents, {{"id", "mia"}, {"publishChannels", {"publish-channel:x", "publish-channel:y"}}});
     remove_channel(*test.lock(), "publish-channel:x");
     EXPECT_EQ(load(Table::agents, "mia")["publishChannels"], Json::array({"publish-channel:y"}));

@@ -14,17 +14,17 @@ class PostMedia : public Shop {
     std::vector<MediaItem> open(const std::vector<std::string>& paths) {
         return open_media(test.folder.path, paths);
     }
-    std::string refusal(const std::vector<std::string>& paths) {
+    std::string error_of(const std::vector<std::string>& paths) {
         return failure_of([&] { open(paths); });
     }
-    std::string sparse(const std::string& name, off_t size) const {
+    std::string create_sparse_file(const std::string& name, off_t size) const {
         const std::string path = file(name);
         EXPECT_EQ(::truncate(path.c_str(), size), 0);
         return path;
     }
 };
 
-TEST_F(PostMedia, StayAsTheyWereOpened) {
+TEST_F(PostMedia, DoNotChangeAfterOpening) {
     const std::string photo = file("a.png", "abc");
     const std::vector<MediaItem> media = open({photo});
     const MediaDigest digest = digest_media(media);
@@ -46,25 +46,26 @@ TEST_F(PostMedia, StayAsTheyWereOpened) {
     EXPECT_NE(first, second);
 }
 
-TEST_F(PostMedia, MustBeWholeFilesOfAFittingSize) {
+TEST_F(PostMedia, MustBeRegularFilesWithinTheSizeLimits) {
     constexpr off_t largest = 512 << 20;
     const std::string photo = file("a.png");
     std::filesystem::create_symlink(photo, files.path / "link.png");
     ::mkfifo((files.path / "pipe.png").c_str(), 0600);
-    const std::string unfit = "Media must be non-empty files within the post's size limit";
+    const std::string invalid_file = "Media must be non-empty files within the post's size limit";
     const std::string gone = files.path / "gone.png";
-    const std::string huge = sparse("huge.mp4", largest + 1);
-    EXPECT_EQ(refusal({gone, gone, gone, gone, gone}), "A post can include at most four media files");
-    EXPECT_EQ(refusal({gone}), "Media file not found: " + gone);
-    EXPECT_EQ(refusal({file("notes.txt")}), "Unsupported media type: notes.txt");
-    EXPECT_EQ(refusal({huge}), "Media file is too large: " + huge);
-    EXPECT_EQ(refusal({sparse("one.mp4", largest), sparse("two.mov", (128 << 20) + 1)}),
-              "The post's pictures and videos are too large together (640 MB at most)");
-    EXPECT_EQ(refusal({file("empty.png", "")}), unfit);
-    EXPECT_EQ(refusal({files.path / "link.png"}), unfit);
-    EXPECT_EQ(refusal({files.path / "pipe.png"}), unfit);
+    const std::string huge = create_sparse_file("huge.mp4", largest + 1);
+    EXPECT_EQ(error_of({gone, gone, gone, gone, gone}), "A post can include at most four media files");
+    EXPECT_EQ(error_of({gone}), "Media file not found: " + gone);
+    EXPECT_EQ(error_of({file("notes.txt")}), "Unsupported media type: notes.txt");
+    EXPECT_EQ(error_of({huge}), "Media file is too large: " + huge);
+    EXPECT_EQ(
+        error_of({create_sparse_file("one.mp4", largest), create_sparse_file("two.mov", (128 << 20) + 1)}),
+        "The post's pictures and videos are too large together (640 MB at most)");
+    EXPECT_EQ(error_of({file("empty.png", "")}), invalid_file);
+    EXPECT_EQ(error_of({files.path / "link.png"}), invalid_file);
+    EXPECT_EQ(error_of({files.path / "pipe.png"}), invalid_file);
     const base::Descriptor editor{::open(photo.c_str(), O_WRONLY)};
-    EXPECT_EQ(refusal({photo}), "Cannot read " + photo + "; finish editing it and retry");
+    EXPECT_EQ(error_of({photo}), "Cannot read " + photo + "; finish editing it and retry");
 }
 
 }  // namespace

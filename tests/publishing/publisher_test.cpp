@@ -20,18 +20,18 @@ namespace {
 // Stand-in for the networks: the posts that they got, and how they answer the next one.
 std::mutex mutex;
 std::vector<std::string> sent;
-std::function<std::string(const Posting&)> answer;
+std::function<std::string(const Posting&)> respond;
 
-std::string take(const Posting& posting) {
+std::string record_post(const Posting& posting) {
     {
-        const std::lock_guard held{mutex};
+        const std::lock_guard lock{mutex};
         sent.push_back(posting.text());
     }
-    return answer ? answer(posting) : "https://discord.com/" + posting.text();
+    return respond ? respond(posting) : "https://discord.com/" + posting.text();
 }
-constexpr Network networks[] = {{.platform = "discord", .post = take},
-                                {.platform = "gmail", .post = take},
-                                {.platform = "instagram", .post = take}};
+constexpr Network networks[] = {{.platform = "discord", .post = record_post},
+                                {.platform = "gmail", .post = record_post},
+                                {.platform = "instagram", .post = record_post}};
 
 constexpr std::int64_t monday = 1'799'020'800;  // 4 January 2027, 00:00 UTC
 constexpr std::int64_t hour = 3600;
@@ -40,15 +40,15 @@ class Publishing : public Shop {
   protected:
     Publishing() {
         sent.clear();
-        answer = {};
+        respond = {};
     }
     std::vector<std::string> send() {
         sent.clear();
-        publisher.send_due(60);
+        publisher.send_due_posts(60);
         return sent;
     }
     Json update(const Json& changes) { return update_post(test.profile, changes); }
-    std::string refusal(const Json& changes) {
+    std::string error_of(const Json& changes) {
         return failure_of([&] { update(changes); });
     }
 
@@ -72,7 +72,7 @@ TEST_F(Publishing, SendsEachPostOnceAtItsTime) {
                 ElementsAre("x: post sent: first", "x: post sent: second", "x: post sent: later"));
 }
 
-TEST_F(Publishing, KeepsToWhatTheChannelTakes) {
+TEST_F(Publishing, RespectsTheChannelsLimitAndSendingTime) {
     save(Table::settings, channel("x", {{"dailyLimit", 2}, {"sendTime", "14:00"}}));
     for (const char* const id : {"ahead", "too"})  // sent while the clock was ahead
         post(id, {{"status", "sent"}, {"sentAt", monday + 40 * 24 * hour}});
@@ -91,13 +91,13 @@ TEST_F(Publishing, KeepsToWhatTheChannelTakes) {
     EXPECT_THAT(send(), IsEmpty());
 }
 
-TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
+TEST_F(Publishing, DoesNotRetryPostsThatMayBePublished) {
     post("cut off", {{"status", "sending"}});
     post("lost");
     post("refused");
-    answer = [](const Posting& posting) -> std::string {
+    respond = [](const Posting& posting) -> std::string {
         const bool is_lost = posting.text() == "lost";
-        throw Failure{is_lost ? "Discord is unreachable" : "Too long", is_lost ? may_be_out : ""};
+        throw Failure{is_lost ? "Discord is unreachable" : "Too long", is_lost ? may_be_published : ""};
     };
     EXPECT_THAT(send(), ElementsAre("lost", "refused"));
     EXPECT_THAT(send(), IsEmpty());
@@ -108,27 +108,27 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
 
     // The user has checked which posts are online.
     EXPECT_EQ(update({{"id", "post-cut off"}, {"status", "sent"}})["sentAt"], monday + 12 * hour);
-    EXPECT_EQ(refusal({{"id", "post-refused"}, {"status", "sent"}}), "Invalid post status");
-    answer = {};
+    EXPECT_EQ(error_of({{"id", "post-refused"}, {"status", "sent"}}), "Invalid post status");
+    respond = {};
     update({{"id", "post-lost"}, {"status", "approved"}});
     EXPECT_THAT(send(), ElementsAre("lost"));
     EXPECT_FALSE(stored("lost").contains("mayBeOut"));
-    EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
+    EXPECT_EQ(error_of({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
 }
 
-TEST_F(Publishing, BeginsNothingWhileTheComputerIsOfflineAndTriesNothingAgainByItself) {
+TEST_F(Publishing, WaitsWhileOfflineAndNeverRetriesAutomatically) {
     static bool is_online;
     is_online = false;
     Publisher laptop{test.profile, networks, [] { return is_online; }};
     post("first");
-    laptop.send_due(60);
+    laptop.send_due_posts(60);
     EXPECT_EQ(stored("first")["status"], "approved");
     is_online = true;
-    answer = [](const Posting&) -> std::string { throw Failure{"Discord is unreachable"}; };
-    laptop.send_due(60);
-    answer = {};
+    respond = [](const Posting&) -> std::string { throw Failure{"Discord is unreachable"}; };
+    laptop.send_due_posts(60);
+    respond = {};
     clock.advance(24 * hour);
-    laptop.send_due(60);
+    laptop.send_due_posts(60);
     EXPECT_THAT(sent, ElementsAre("first"));
     EXPECT_EQ(stored("first")["status"], "failed");
     EXPECT_EQ(stored("first")["error"], "Discord is unreachable");
@@ -138,8 +138,8 @@ TEST_F(Publishing, BeginsNothingWhileTheComputerIsOfflineAndTriesNothingAgainByI
     EXPECT_EQ(stored("first")["status"], "sent");
 }
 
-TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
-    answer = [](const Posting&) -> std::string { throw Failure{"Sign in again", sign_in_ended}; };
+TEST_F(Publishing, WaitsUntilTheUserHasSignedInAgain) {
+    respond = [](const Posting&) -> std::string { throw Failure{"Sign in again", sign_in_ended}; };
     post("first");
     post("second", {{"at", 1}});
     EXPECT_THAT(send(), ElementsAre("first"));
@@ -150,7 +150,7 @@ TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
     EXPECT_EQ(load(Table::settings, "publish-channel:x")["signedOut"], true);
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("x: the post could not be sent: Sign in again"));
 
-    answer = {};
+    respond = {};
     Json again = load(Table::settings, "publish-channel:x");
     again["credentials"]["webhook"] = "https://discord.com/api/webhooks/2/key";
     save_channel(*test.lock(), again);
@@ -158,7 +158,7 @@ TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
 }
 
 // No post fails in this case, so the expired sign-in has to be reported separately.
-TEST_F(Publishing, TellsThatPostsWaitForASignInThatHasRunOut) {
+TEST_F(Publishing, NotifiesTheUserOnceOfAnExpiredSignIn) {
     save(Table::settings, {{"id", "promotion-account:1"},
                            {"kind", "promotion-account"},
                            {"revision", "1"},
@@ -171,7 +171,7 @@ TEST_F(Publishing, TellsThatPostsWaitForASignInThatHasRunOut) {
     clock.advance(2 * hour);
     EXPECT_THAT(send(), IsEmpty());
     post("second");
-    for (int look = 0; look < 2; ++look)
+    for (int pass = 0; pass < 2; ++pass)
         EXPECT_THAT(send(), IsEmpty());
     EXPECT_EQ(stored("second")["status"], "approved");
     EXPECT_THAT(test.desktop.notifications(),
@@ -179,10 +179,10 @@ TEST_F(Publishing, TellsThatPostsWaitForASignInThatHasRunOut) {
                             "x: posts are waiting until you sign in again: Details are in Promotion."));
 }
 
-TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
+TEST_F(Publishing, IsNotBlockedByAnotherChannelsSlowNetwork) {
     save(Table::settings, channel("y"));
     std::promise<void> silence;
-    answer = [end = silence.get_future().share()](const Posting& posting) {
+    respond = [end = silence.get_future().share()](const Posting& posting) {
         if (posting.text() == "slow") end.wait();
         return "https://discord.com/" + posting.text();
     };
@@ -190,11 +190,11 @@ TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
     post("slow");
     post("after it", {{"at", 1}});
     post("other", {{"channelId", "publish-channel:y"}});
-    auto outcomes = std::async([&] { return publisher.send_due(60); });
+    auto outcomes = std::async([&] { return publisher.send_due_posts(60); });
     wait_until([&] { return is_sent("other"); }, "the other channel's post");
     post("just approved", {{"channelId", "publish-channel:y"}});
-    EXPECT_EQ(publisher.send_due(60), Json::array());
-    wait_until([&] { return is_sent("just approved"); }, "what was approved meanwhile");
+    EXPECT_EQ(publisher.send_due_posts(60), Json::array());
+    wait_until([&] { return is_sent("just approved"); }, "the post that was approved meanwhile");
     EXPECT_EQ(stored("slow")["status"], "sending");
     EXPECT_EQ(stored("after it")["status"], "approved");
     silence.set_value();
@@ -202,23 +202,23 @@ TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
     EXPECT_TRUE(is_sent("after it"));
 }
 
-TEST_F(Publishing, LeavesWhatTheAppsEndCutsOffToThePerson) {
+TEST_F(Publishing, MarksPostsInterruptedByTheAppsExitAsFailed) {
     post("one");
     post("two");
     std::stop_source end;
-    answer = [&](const Posting&) -> std::string {
+    respond = [&](const Posting&) -> std::string {
         end.request_stop();
         throw Failure{"Discord is unreachable"};
     };
-    publisher.send_due({}, end.get_token());
+    publisher.send_due_posts({}, end.get_token());
     EXPECT_EQ(stored("one")["status"], "sending");
     EXPECT_EQ(stored("two")["status"], "approved");
-    answer = {};
+    respond = {};
     EXPECT_THAT(send(), ElementsAre("two"));
     EXPECT_EQ(stored("one")["mayBeOut"], true);
 }
 
-TEST_F(Publishing, SendsExactlyWhatWasSeen) {
+TEST_F(Publishing, SendsOnlyTheApprovedContent) {
     const std::string photo = file("a.png", "old");
     post("photo", {{"status", "draft"}, {"media", {photo}}});
     const Json approved = update({{"id", "post-photo"},
@@ -235,12 +235,12 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
 
     const Json seen = newest_posts(*test.lock()).at(0)["mediaState"];
     file("a.png", "newest");
-    EXPECT_EQ(refusal({{"id", "post-photo"}, {"status", "approved"}, {"mediaState", seen}}),
+    EXPECT_EQ(error_of({{"id", "post-photo"}, {"status", "approved"}, {"mediaState", seen}}),
               "The pictures of this post have changed meanwhile; look at it again");
     file("a.png", "new");
 
     update({{"id", "post-photo"}, {"status", "approved"}});
-    answer = [](const Posting& posting) {
+    respond = [](const Posting& posting) {
         std::uint64_t budget = 100;
         return read_attachment(posting.media.at(0), budget);
     };
@@ -259,13 +259,13 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     send();
     EXPECT_EQ(stored("kitchen")["url"], leaves);
     EXPECT_EQ(stored("old")["url"], leaves);
-    EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
-    EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
+    EXPECT_EQ(error_of({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
+    EXPECT_EQ(failure_of([&] { check_post_media(*test.lock(), "post-photo", file("b.png")); }),
               "This file does not belong to the post");
 }
 
-TEST_F(Publishing, ALettersAttachmentsAreCalledAsThePersonCallsThem) {
-    answer = [](const Posting& posting) { return posting.media.at(0).name(); };
+TEST_F(Publishing, NamesEmailAttachmentsAsInTheLibrary) {
+    respond = [](const Posting& posting) { return posting.media.at(0).name(); };
     save(Table::settings, {{"id", "promotion-account:1"},
                            {"kind", "promotion-account"},
                            {"revision", "1"},
@@ -280,12 +280,12 @@ TEST_F(Publishing, ALettersAttachmentsAreCalledAsThePersonCallsThem) {
     post("post", {{"media", {copy}}});
     send();
     EXPECT_EQ(stored("letter")["url"], "Menu in May.png");
-    EXPECT_EQ(stored("post")["url"], "media-1.png") << "strangers read it there";
+    EXPECT_EQ(stored("post")["url"], "media-1.png") << "public posts don't contain the name in the library";
 }
 
-TEST_F(Publishing, SaysBeforeTheYesWhatTheNetworkWouldRefuse) {
+TEST_F(Publishing, ChecksTheNetworksLimitsBeforeApproval) {
     const std::string photo = file("photo.png");
-    const std::string film = file("film.mp4");
+    const std::string video = file("film.mp4");
     const struct {
         const char* platform;
         Json post;
@@ -293,11 +293,11 @@ TEST_F(Publishing, SaysBeforeTheYesWhatTheNetworkWouldRefuse) {
     } cases[] = {
         {"instagram", {{"media", Json::array()}}, "Instagram needs exactly one picture or one Reel video"},
         {"facebook",
-         {{"media", {film}}, {"placement", "story"}},
+         {{"media", {video}}, {"placement", "story"}},
          "A Facebook Story here is one picture (video Stories: post them in Facebook)"},
         {"tiktok", {{"media", {photo}}}, "A TikTok post needs a video"},
         {"youtube",
-         {{"media", {film}}, {"title", std::string(101, 't')}},
+         {{"media", {video}}, {"title", std::string(101, 't')}},
          "YouTube takes titles of up to 100 characters"},
         {"discord",
          {{"text", std::string(2001, 'a')}},
@@ -310,17 +310,17 @@ TEST_F(Publishing, SaysBeforeTheYesWhatTheNetworkWouldRefuse) {
         Json draft = changes;
         draft["status"] = "draft";
         post("draft", draft);
-        EXPECT_EQ(refusal({{"id", "post-draft"}, {"status", "approved"}}), sentence) << platform;
+        EXPECT_EQ(error_of({{"id", "post-draft"}, {"status", "approved"}}), sentence) << platform;
     }
 }
 
-TEST_F(Publishing, MakesPhotosFitTheNetwork) {
+TEST_F(Publishing, AdaptsPhotosToTheNetworksLimits) {
     const std::string wide = file("wide.png");
     pictures::write_gradient_backdrop(wide, {3000, 1000}, {200, 120, 40}, {20, 60, 50});
     save(Table::settings, channel("x", {{"platform", "instagram"}}));
     post("wide", {{"status", "draft"}, {"media", {wide}}});
     update({{"id", "post-wide"}, {"status", "approved"}});
-    answer = [&](const Posting& posting) {
+    respond = [&](const Posting& posting) {
         const MediaItem& item = posting.media.at(0);
         const auto size = pictures::picture_size(file("sent.jpg", item.bytes(0, item.size)));
         return item.name() + ' ' + std::to_string(size->width) + 'x' + std::to_string(size->height);
@@ -329,18 +329,18 @@ TEST_F(Publishing, MakesPhotosFitTheNetwork) {
     EXPECT_EQ(stored("wide")["url"], "wide.jpg 1910x1000") << stored("wide")["error"];
 }
 
-TEST_F(Publishing, ShowsThePicturesThatWillGoOut) {
+TEST_F(Publishing, ShowsThePicturesOfAPost) {
     const std::string photo = file("photo.jpg");
     pictures::write_gradient_backdrop(photo, {1200, 900}, {200, 120, 40}, {20, 60, 50});
     post("photo", {{"media", {file("damaged.png"), photo}}});
-    const std::string shown = picture_of_post(test.profile, "post-photo/1");
+    const std::string shown = post_picture(test.profile, "post-photo/1");
     EXPECT_TRUE(shown.starts_with("\xFF\xD8"));
     EXPECT_LT(shown.size(), base::read_file(photo, 16 << 20).size());
-    for (const char* const place : {"post-photo/0", "post-photo/2", "post-gone/0", "post-photo"})
-        EXPECT_THROW(picture_of_post(test.profile, place), Failure) << place;
+    for (const char* const position : {"post-photo/0", "post-photo/2", "post-gone/0", "post-photo"})
+        EXPECT_THROW(post_picture(test.profile, position), Failure) << position;
 }
 
-TEST_F(Publishing, ShowsWhatWaitsHoweverMuchHasGoneOutSince) {
+TEST_F(Publishing, ListsUnsentPostsBeforeManySentOnes) {
     post("waits", {{"status", "draft"}, {"createdAt", 1}});
     for (int i = 2; i <= 302; ++i)
         post(std::to_string(i), {{"status", "sent"}, {"createdAt", i}});
@@ -351,7 +351,7 @@ TEST_F(Publishing, ShowsWhatWaitsHoweverMuchHasGoneOutSince) {
     EXPECT_EQ(shown[299]["id"], "post-waits");
 }
 
-TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {
+TEST_F(Publishing, HasAnOverviewForThePhone) {
     post("sent", {{"status", "sent"}, {"at", 1}, {"sentAt", 500}});
     post("no", {{"status", "rejected"}, {"at", 600}});
     post("broken", {{"status", "failed"}, {"at", 400}, {"error", std::string(500, 'e')}});
@@ -361,7 +361,7 @@ TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {
     post("draft", {{"status", "draft"}, {"channelId", "publish-channel:gone"}});
     for (int i = 45; i > 0; --i)
         post("planned " + std::to_string(i), {{"at", i}});
-    const Json overview = overview_of_posts(*test.lock());
+    const Json overview = posts_overview(*test.lock());
     const Json& channels = overview["channels"];
     EXPECT_EQ(channels[0]["signedOut"], false);
     EXPECT_EQ(channels[0]["byHand"], false);

@@ -93,7 +93,7 @@ class Project : public testing::Test {
     }
 
     std::string create() const { return create_restore_point(profile, folder, "Before Tavrel run 1"); }
-    Restored restore(const std::string& id) const {
+    RestoreResult restore(const std::string& id) const {
         return restore_folder_to_restore_point(profile, folder, id);
     }
     std::map<std::string, std::string> changes(const std::string& id) const {

@@ -28,9 +28,9 @@ using testing::UnorderedElementsAre;
 const std::string odd_name = "-odd \"name\"\n\t\\ \xff'*[a]?.txt";
 
 // A folder with all kinds of files that git doesn't keep unchanged by itself.
-class Menagerie : public Project {
+class UnusualFiles : public Project {
   protected:
-    Menagerie() {
+    UnusualFiles() {
         write(".gitattributes", "* text=auto eol=lf\n*.id ident\n*.utf16 working-tree-encoding=UTF-16\n");
         write(".gitignore", "*.log\nnotes/\n");
         write("windows.txt", "one\r\ntwo\r\n");
@@ -71,7 +71,7 @@ class Menagerie : public Project {
     }
 };
 
-TEST_F(Menagerie, ComesBackWhateverARunDoes) {
+TEST_F(UnusualFiles, AreRestoredAfterAnyChange) {
     const auto before = content_of(folder);
     const auto id = create();
     EXPECT_THAT(changes(id), IsEmpty());
@@ -158,7 +158,7 @@ TEST_F(Menagerie, ComesBackWhateverARunDoes) {
     }
 }
 
-TEST_F(Menagerie, ARestoreCanItselfBeUndone) {
+TEST_F(UnusualFiles, CanBeRestoredToTheStateBeforeARestore) {
     const auto id = create();
     write("windows.txt", "the run's");
     write("new/file.txt", "also the run's");
@@ -179,7 +179,7 @@ TEST_F(Menagerie, ARestoreCanItselfBeUndone) {
     EXPECT_THAT(difference(damaged, content_of(folder)), IsEmpty());
 }
 
-TEST_F(Project, KeepsIgnoredWorkInAFolderThatTookAFilesPlace) {
+TEST_F(Project, KeepsIgnoredWorkInAFolderThatReplacedAFile) {
     write(".gitignore", "notes/\n");
     write("notes", "short");
     create();
@@ -191,7 +191,7 @@ TEST_F(Project, KeepsIgnoredWorkInAFolderThatTookAFilesPlace) {
     EXPECT_EQ(read("notes/plan.md"), "long");
 }
 
-TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
+TEST_F(Project, StaysUnchangedIfTheSafetyPointCannotBeSaved) {
     write("a.txt", "old");
     const auto id = create();
     write("a.txt", "new");
@@ -204,9 +204,9 @@ TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
 }
 
 // Replaces git with a shell script for the first call of one of its commands. `$git` is the real program.
-class InsteadOfGit {
+class GitWrapper {
   public:
-    InsteadOfGit(const fs::path& home, const std::string& command, const std::string& script)
+    GitWrapper(const fs::path& home, const std::string& command, const std::string& script)
         : path_(::getenv("PATH")) {
         const auto folder = home / "instead-of-git";
         fs::create_directory(folder);
@@ -217,17 +217,17 @@ class InsteadOfGit {
         ::chmod((folder / "git").c_str(), 0755);
         ::setenv("PATH", (folder.string() + ":" + path_).c_str(), 1);
     }
-    ~InsteadOfGit() { ::setenv("PATH", path_.c_str(), 1); }
+    ~GitWrapper() { ::setenv("PATH", path_.c_str(), 1); }
 
   private:
     std::string path_;
 };
 
-TEST_F(Project, WhatThePersonSavesDuringARestoreIsKept) {
+TEST_F(Project, KeepsFilesThatTheUserSavesDuringARestore) {
     write("a.txt", "old");
     const auto id = create();
     write("a.txt", "the run's");
-    const InsteadOfGit git{home, "checkout-index", "printf 'saved just now' > a.txt; echo new > b.txt"};
+    const GitWrapper git{home, "checkout-index", "printf 'saved just now' > a.txt; echo new > b.txt"};
     const auto restored = restore(id);
     EXPECT_EQ(read("a.txt"), "old");
     restore(restored.safety_point);
@@ -236,16 +236,16 @@ TEST_F(Project, WhatThePersonSavesDuringARestoreIsKept) {
 }
 
 // The file keeps its size and changes within the same second, and git then reads other files for a while.
-TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
+TEST_F(Project, DetectsAFileThatChangesWhileGitReads) {
     write("a.txt", "old");
     const auto index = restore_point_store_path(profile, folder) / "index";
-    const InsteadOfGit git{
+    const GitWrapper git{
         home, "update-index",
         "\"$git\" \"$@\" && printf new > a.txt && sleep 1.1 && touch '" + index.string() + "'; exit"};
     EXPECT_THAT(changes(create()), ElementsAre(Pair("a.txt", "M")));
 }
 
-TEST_F(Project, WhatOnlyItsOwnerMayReadStaysSo) {
+TEST_F(Project, RestoresPrivatePermissions) {
     ::umask(022);  // Debian 13 has another default
     write("private.txt", "old", 0600);
     write("gone.sh", "old", 0700);
@@ -282,7 +282,7 @@ TEST_F(Project, ListsWhatARunChanged) {
     EXPECT_EQ(restore(id).files, 4u);
 }
 
-TEST_F(Project, ALongDiffIsCutAndSaysSo) {
+TEST_F(Project, MarksATruncatedDiff) {
     write("a former one.txt", std::string(20 << 20, 'x'));
     const auto id = create();
     fs::remove(folder / "a former one.txt");
@@ -294,13 +294,13 @@ TEST_F(Project, ALongDiffIsCutAndSaysSo) {
     write("short.txt", "What people want to read\n");
     const auto diff = list_restore_point_changes(profile, folder, id).diff;
     EXPECT_THAT(diff, HasSubstr("+What people want to read\n"));
-    EXPECT_LE(diff.size(), most_diff_bytes + truncation_marker.size());
-    EXPECT_GT(diff.size(), most_diff_bytes);
+    EXPECT_LE(diff.size(), max_diff_bytes + truncation_marker.size());
+    EXPECT_GT(diff.size(), max_diff_bytes);
     EXPECT_TRUE(diff.ends_with(truncation_marker));
     EXPECT_TRUE(base::is_utf8(diff));
 }
 
-TEST_F(Project, TellsWhatItDoesNotHold) {
+TEST_F(Project, ReportsOmittedAndExcludedFiles) {
     write(".gitignore",
           "ignored/\n*.log\n*.md\n*.MD\n*.json\n/README\n/report.pdf\n/my-token.txt\n/Passwords.csv\n");
     write("big.md", std::string((8 << 20) + 1, 'x'));
@@ -329,7 +329,7 @@ TEST_F(Project, TellsWhatItDoesNotHold) {
                              "ignored/Build", "ignored/.cache", "lone/.git", "lone/.env"));
 }
 
-TEST_F(Project, TellsWhatIsLostThoughNoRestorePointHeldIt) {
+TEST_F(Project, ReportsLostFilesThatNoRestorePointContains) {
     write(".gitignore", "*.log\n*.md\n");
     write("big.md", std::string((8 << 20) + 1, 'x'));
     for (const char* name : {"customers.db", "customers.db-wal", ".env", "server.key", "run.log", "old.log"})
@@ -349,7 +349,7 @@ TEST_F(Project, TellsWhatIsLostThoughNoRestorePointHeldIt) {
     EXPECT_THAT(lost, UnorderedElementsAre("D customers.db", "D old.log", "D big.md", "M .env"));
 }
 
-TEST_F(Project, TakesSmallerIgnoredFilesWhenABigOneNoLongerFits) {
+TEST_F(Project, IncludesSmallerIgnoredFilesIfABigOneExceedsTheLimit) {
     write(".gitignore", "*.txt\n");
     for (int i = 0; i < 9; ++i)
         write("f" + std::to_string(i) + ".txt", std::string(7'500'000, 'x'));
@@ -360,7 +360,7 @@ TEST_F(Project, TakesSmallerIgnoredFilesWhenABigOneNoLongerFits) {
     EXPECT_EQ(summary["omitted"][0]["reason"], "total-limit");
 }
 
-TEST_F(Project, AnIgnoredFileThatGrewIsNoLongerHeld) {
+TEST_F(Project, OmitsAnIgnoredFileOnceItIsTooBig) {
     write(".gitignore", "*.txt\n");
     write("data.txt", "small");
     const auto first = create();
@@ -377,7 +377,7 @@ TEST_F(Project, AnIgnoredFileThatGrewIsNoLongerHeld) {
 }
 
 // The ignore rules may change while an agent works. Files that were there before are still not the agent's.
-TEST_F(Project, NeverRemovesWhatWasOnlyIgnoredBefore) {
+TEST_F(Project, KeepsFilesThatWereIgnoredBeforeTheRun) {
     write(".gitignore", "data/\n*.pdf\n");
     write("data/measured.bin", "years of work");
     write("report.pdf", "signed");
@@ -390,7 +390,7 @@ TEST_F(Project, NeverRemovesWhatWasOnlyIgnoredBefore) {
     EXPECT_EQ(read("report.pdf"), "signed");
 }
 
-TEST_F(Project, DoesNotReplaceWhatNoRestorePointHolds) {
+TEST_F(Project, DoesNotReplaceFilesThatNoRestorePointContains) {
     write("notes", "a file");
     const auto id = create();
     fs::remove(folder / "notes");
@@ -399,11 +399,11 @@ TEST_F(Project, DoesNotReplaceWhatNoRestorePointHolds) {
     EXPECT_EQ(read("notes/.env"), "the only copy of a key");
 }
 
-TEST_F(Project, AnInterruptedGitStopsNothing) {
+TEST_F(Project, RecoversFromAnInterruptedGit) {
     write("a.txt", "old");
-    std::stop_source person;
-    person.request_stop();
-    const auto stop = [&] { create_restore_point(profile, folder, "stopped", person.get_token()); };
+    std::stop_source stop_source;
+    stop_source.request_stop();
+    const auto stop = [&] { create_restore_point(profile, folder, "stopped", stop_source.get_token()); };
     EXPECT_THROW(stop(), Failure);
     {
         const Store in_use{profile, folder};
@@ -422,7 +422,7 @@ TEST_F(Project, AnInterruptedGitStopsNothing) {
     EXPECT_EQ(read("a.txt"), "old");
 }
 
-TEST_F(Project, AKilledRestoreLeavesNothingInTheFolder) {
+TEST_F(Project, HasNoTemporaryFilesAfterAKilledRestore) {
     write("a.txt", "old");
     const auto id = create();
     write("a.txt", "new");
@@ -442,9 +442,9 @@ TEST_F(Project, AKilledRestoreLeavesNothingInTheFolder) {
 }
 
 // A restore point whose index was on the disk, but not yet its files. The app has started again since then.
-class PowerCut : public Project {
+class PowerFailure : public Project {
   protected:
-    PowerCut() {
+    PowerFailure() {
         for (int i = 0; i < 60; ++i)
             write("f" + std::to_string(i), std::to_string(i));
         EXPECT_TRUE(is_created_by_another_process());
@@ -467,7 +467,7 @@ class PowerCut : public Project {
                 // Unlike create(), this needs no maintenance, whose thread is missing after a fork.
                 Store store{profile, folder};
                 store.prepare();
-                record(store, stage(store, store.own_tree()), "Before Tavrel run 1");
+                save_restore_point(store, stage(store, store.own_tree()), "Before Tavrel run 1");
             });
             ::_exit(failure == "no failure" ? 0 : 1);
         }
@@ -485,16 +485,16 @@ class PowerCut : public Project {
     }
 };
 
-TEST_F(PowerCut, HarmsNoLaterRestorePoint) {
+TEST_F(PowerFailure, DamagesNoLaterRestorePoint) {
     expect_whole_restore_point();
 }
 
-TEST_F(PowerCut, HarmsNoneEvenIfTheRecoveryWasInterrupted) {
+TEST_F(PowerFailure, DamagesNoLaterRestorePointEvenIfTheRecoveryWasInterrupted) {
     EXPECT_FALSE(is_created_by_another_process(true));
     expect_whole_restore_point();
 }
 
-TEST_F(Project, SixAtOnceAllSucceed) {
+TEST_F(Project, CreatesRestorePointsConcurrently) {
     for (int i = 0; i < 200; ++i)
         write("f" + std::to_string(i), std::to_string(i));
     std::vector<std::string> ids(6);
@@ -507,7 +507,7 @@ TEST_F(Project, SixAtOnceAllSucceed) {
         EXPECT_THAT(changes(id), IsEmpty());
 }
 
-TEST_F(Project, IsAskedForAPointThatIsNone) {
+TEST_F(Project, RejectsInvalidRestorePoints) {
     create();
     for (const auto& id : {std::string(39, 'a'), std::string(39, 'a') + "g", std::string("--output=x")})
         EXPECT_EQ(failure_of([&] { restore(id); }), "Invalid restore point");
@@ -533,12 +533,12 @@ TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
 }
 
 // Root may read every file, so the test starts itself again without that right.
-TEST_F(Project, AnUnreadableFileIsNamedAndRefusesNothing) {
+TEST_F(Project, OmitsAndReportsUnreadableFiles) {
     if (::geteuid() == 0 && ::prctl(PR_CAPBSET_READ, CAP_DAC_OVERRIDE) == 1) {
-        const auto self = platform::run_program(
-            {.arguments = {"setpriv", "--bounding-set=-dac_override,-dac_read_search",
-                           platform::own_program().string(),
-                           "--gtest_filter=Project.AnUnreadableFileIsNamedAndRefusesNothing"}});
+        const auto self =
+            platform::run_program({.arguments = {"setpriv", "--bounding-set=-dac_override,-dac_read_search",
+                                                 platform::executable_path().string(),
+                                                 "--gtest_filter=Project.OmitsAndReportsUnreadableFiles"}});
         EXPECT_EQ(self.status, 0) << self.output << self.errors;
         return;
     }
@@ -559,19 +559,19 @@ TEST_F(Project, AnUnreadableFileIsNamedAndRefusesNothing) {
     EXPECT_EQ(read("locked.txt"), "unreadable");
 }
 
-TEST(Coverage, RecordsKeepEveryName) {
+TEST(Coverage, PreservesEveryFileName) {
     const Coverage coverage{.included = 2,
                             .bytes = 10,
                             .omitted = {{odd_name, "file-limit"}, {"b", "unreadable"}},
                             .excluded = {"node_modules", "\xff"},
                             .empty_folders = {"a/b"},
-                            .unheld = {{"\xff", 3, -1}}};
+                            .uncovered = {{"\xff", 3, -1}}};
     const auto copy = decode_restore_point_coverage(encode_restore_point_coverage(coverage));
     EXPECT_EQ(copy.included, 2u);
     EXPECT_EQ(copy.omitted, coverage.omitted);
     EXPECT_EQ(copy.excluded, coverage.excluded);
     EXPECT_EQ(copy.empty_folders, coverage.empty_folders);
-    EXPECT_EQ(copy.unheld, coverage.unheld);
+    EXPECT_EQ(copy.uncovered, coverage.uncovered);
     EXPECT_EQ(decode_restore_point_coverage(R"([1, 2, [["a", "file-count"]]])").omitted.at(0).path, "a");
     for (const char* text : {R"({"included":0,"bytes":0,"omitted":[]} x)", R"({"included":0,"bytes":0})",
                              R"({"included":-1,"bytes":0,"omitted":[]})", ""}) {

@@ -24,14 +24,14 @@ class WorkCopy : public Project {
         std::ofstream{copy / path, std::ios::binary} << content;
         ::chmod((copy / path).c_str(), mode);
     }
-    Restored apply() const { return apply_work_copy_changes(profile, folder, id, copy); }
+    RestoreResult apply() const { return apply_work_copy_changes(profile, folder, id, copy); }
     Changes list() const { return list_work_copy_changes(profile, folder, id, copy); }
 
     std::string id;
     const fs::path copy = home / "profile/sandboxes/run-1";
 };
 
-TEST_F(WorkCopy, HoldsTheProjectAndBringsBackWhatARunDid) {
+TEST_F(WorkCopy, ContainsTheProjectAndAppliesItsChanges) {
     write(".gitattributes", "* text=auto\n");
     write("windows.txt", "one\r\ntwo\r\n");
     write("run.sh", "#!/bin/sh\n", 0755);
@@ -71,7 +71,7 @@ TEST_F(WorkCopy, IsOnTheDiskOnceApplied) {
     EXPECT_TRUE(is_on_disk(folder / "new.txt"));
 }
 
-TEST_F(WorkCopy, NeverTakesOverWhatSteersOtherPrograms) {
+TEST_F(WorkCopy, AppliesNoSettingsOfOtherPrograms) {
     begin();
     edit(".vscode/settings.json", "{}");
     edit(".Claude/notes.md", "x");
@@ -82,13 +82,13 @@ TEST_F(WorkCopy, NeverTakesOverWhatSteersOtherPrograms) {
     EXPECT_TRUE(fs::exists(folder / "sub/.gitattributes"));
 }
 
-TEST_F(WorkCopy, RefusesWhatChangedOnBothSides) {
+TEST_F(WorkCopy, ReportsConflictingChanges) {
     for (int i = 0; i < 10; ++i)
         write("f" + std::to_string(i), "old");
     write("dir/file", "old");
     begin();
     for (int i = 0; i < 10; ++i) {
-        write("f" + std::to_string(i), "the person's");
+        write("f" + std::to_string(i), "the user's");
         edit("f" + std::to_string(i), "the run's");
     }
     edit("other", "fine by itself");
@@ -96,22 +96,22 @@ TEST_F(WorkCopy, RefusesWhatChangedOnBothSides) {
         failure_of([&] { apply(); }),
         "These files changed in the folder too since the run started: f0, f1, f2, f3, f4, f5, f6, f7. Review "
         "them, then discard the run or run it again.");
-    EXPECT_EQ(read("f0"), "the person's");
+    EXPECT_EQ(read("f0"), "the user's");
     EXPECT_FALSE(fs::exists(folder / "other"));
 }
 
-TEST_F(WorkCopy, AFolderOnOneSideMeetsAFileOnTheOther) {
+TEST_F(WorkCopy, ReportsAConflictBetweenAFolderAndAFile) {
     write("dir/file", "old");
     begin();
-    write("dir/more", "the person's");
+    write("dir/more", "the user's");
     fs::remove_all(copy / "dir");
     edit("dir", "a file now");
     EXPECT_THAT(failure_of([&] { apply(); }), HasSubstr("since the run started: dir"));
-    EXPECT_EQ(read("dir/more"), "the person's");
+    EXPECT_EQ(read("dir/more"), "the user's");
 }
 
 // An ignored file is in no restore point, so it would be lost for good.
-TEST_F(WorkCopy, DoesNotReplaceAFileThatItNeverSaw) {
+TEST_F(WorkCopy, DoesNotReplaceIgnoredFiles) {
     write(".gitignore", "*.bin\n");
     write("data.bin", "years of work");
     begin();
@@ -121,7 +121,7 @@ TEST_F(WorkCopy, DoesNotReplaceAFileThatItNeverSaw) {
     EXPECT_EQ(read("data.bin"), "years of work");
 }
 
-TEST_F(WorkCopy, GoesOnAfterHalfAnApply) {
+TEST_F(WorkCopy, ResumesAnInterruptedApply) {
     write("a.txt", "old");
     write("b.txt", "old");
     write("c.txt", "old");
@@ -136,7 +136,7 @@ TEST_F(WorkCopy, GoesOnAfterHalfAnApply) {
     EXPECT_THAT(difference(content_of(copy), content_of(folder)), IsEmpty());
 }
 
-TEST_F(WorkCopy, LinksLeadNowhereElse) {
+TEST_F(WorkCopy, RejectsLinksToTheOutside) {
     write("docs/a.md", "old");
     begin();
     for (const auto& target : {fs::path{"/etc/passwd"}, fs::path{"../outside"}, copy / "docs/a.md"}) {
@@ -155,7 +155,7 @@ TEST_F(WorkCopy, LinksLeadNowhereElse) {
     EXPECT_FALSE(fs::exists(home / "outside/docs/b.md"));
 }
 
-TEST_F(WorkCopy, AMissingCopyDeletesNothing) {
+TEST_F(WorkCopy, DeletesNothingIfItIsMissing) {
     write("a.txt", "old");
     begin();
     remove_run_work_copy(copy);
@@ -165,14 +165,14 @@ TEST_F(WorkCopy, AMissingCopyDeletesNothing) {
     remove_run_work_copy(copy);
 }
 
-TEST_F(WorkCopy, TellsWhatARunDidWhileTheProjectIsAway) {
+TEST_F(WorkCopy, ListsChangesWhileTheProjectIsMissing) {
     begin();
     edit("a.txt", "the run's");
     fs::rename(folder, home / "moved");
     EXPECT_EQ(by_path(list()), (std::map<std::string, std::string>{{"a.txt", "A"}}));
 }
 
-TEST_F(WorkCopy, IsNeverFilledOverARunsWork) {
+TEST_F(WorkCopy, IsNeverOverwritten) {
     begin();
     edit("a.txt", "the run's");
     EXPECT_EQ(failure_of([&] { create_run_work_copy(profile, folder, id, copy); }),
@@ -180,21 +180,21 @@ TEST_F(WorkCopy, IsNeverFilledOverARunsWork) {
     EXPECT_EQ(by_path(list()), (std::map<std::string, std::string>{{"a.txt", "A"}}));
 }
 
-TEST_F(WorkCopy, IsNotBegunWhenThePersonHasStopped) {
+TEST_F(WorkCopy, IsNotCreatedAfterAStopRequest) {
     write("a.txt", "old");
     id = create();
-    std::stop_source person;
-    person.request_stop();
-    EXPECT_THROW(create_run_work_copy(profile, folder, id, copy, person.get_token()), Failure);
+    std::stop_source stop_source;
+    stop_source.request_stop();
+    EXPECT_THROW(create_run_work_copy(profile, folder, id, copy, stop_source.get_token()), Failure);
     EXPECT_FALSE(fs::exists(copy));
     create_run_work_copy(profile, folder, id, copy);
     EXPECT_THAT(list().files, IsEmpty());
 }
 
 // Restore points contain no databases and few ignored files, but a run may have been asked for just those.
-TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
+TEST_F(WorkCopy, AppliesNewFilesThatRestorePointsExclude) {
     write(".gitignore", "reports/\n");
-    write("own.db", "the person's");
+    write("own.db", "the user's");
     begin();
     edit("result.sqlite3", "a database");
     edit("reports/2024/sum.pdf", "a report");
@@ -206,7 +206,7 @@ TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
     write("result.sqlite3", "a database");  // left by an interrupted apply
     EXPECT_EQ(apply().files, 2u);
     EXPECT_EQ(read("reports/2024/sum.pdf"), "a report");
-    EXPECT_EQ(read("own.db"), "the person's");
+    EXPECT_EQ(read("own.db"), "the user's");
     EXPECT_FALSE(fs::exists(folder / "node_modules"));
     EXPECT_FALSE(fs::exists(folder / "reports/.cache"));
 }

@@ -46,7 +46,7 @@ class ApprovalCheck : public testing::Test {
     Json after;
 };
 
-TEST_F(ApprovalCheck, RefusesWhatHasChangedSince) {
+TEST_F(ApprovalCheck, RejectsAnAccountOrFolderChangedSinceTheApproval) {
     Json moved = account;
     moved["endpoint"] = "https://example.com/";
     Json with_null = account;
@@ -70,17 +70,17 @@ TEST_F(ApprovalCheck, RefusesWhatHasChangedSince) {
         {{{"requestMessages", Json::object()}},
          "This older request has no context preview. Retry with new approval before running."},
     };
-    for (const auto& [changes, sentence] : cases)
-        EXPECT_EQ(check(changes), sentence) << changes;
+    for (const auto& [changes, error] : cases)
+        EXPECT_EQ(check(changes), error) << changes;
     EXPECT_EQ(messages(), 0u);
 }
 
-TEST_F(ApprovalCheck, LetsAnAgentWorkInTheFolderThatWasShown) {
+TEST_F(ApprovalCheck, AcceptsTheApprovedWorkFolder) {
     const auto folder = folders::work_folder(*test.lock(), "", test.folder.path);
     EXPECT_EQ(check({{"executionMode", "work"}, {"workingFolderCanonical", folder.string()}}), "");
 }
 
-TEST_F(ApprovalCheck, WritesThePersonsMessageOnce) {
+TEST_F(ApprovalCheck, AddsTheUsersMessageOnce) {
     for (const char* const again : {"continued", "switchedForTask", "resumeRetry"})
         EXPECT_EQ(check({{again, true}}), "");
     EXPECT_EQ(check({{"triedAccounts", {"other"}}}), "");
@@ -93,7 +93,7 @@ TEST_F(ApprovalCheck, WritesThePersonsMessageOnce) {
     EXPECT_EQ(messages(), 1u);
 }
 
-TEST_F(ApprovalCheck, KeepsWhatAColleagueToldInPrivateInItsChat) {
+TEST_F(ApprovalCheck, MarksMessagesFromPrivateRunsAsPrivate) {
     store::save_record(*test.lock(), Table::tasks, {{"id", "mail"}, {"private", true}});
     store::save_record(*test.lock(), Table::tasks, {{"id", "other"}});
     for (const char* const run : {"other", "mail"})

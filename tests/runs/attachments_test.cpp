@@ -14,13 +14,13 @@ namespace fs = std::filesystem;
 using store::Table;
 
 struct RequestFiles : testing::Test {
-    fs::path given(const fs::path& name, std::string_view content = "x") {
+    fs::path create_file(const fs::path& name, std::string_view content = "x") {
         fs::create_directories((files.path / name).parent_path());
         std::ofstream{files.path / name} << content;
         return files.path / name;
     }
     // Saves a task whose files are still missing.
-    Json request(const char* id) {
+    Json create_request(const char* id) {
         const Json task{{"id", id}, {"conversationId", "chat"}, {"status", "preparing-attachments"}};
         const auto db = profile.lock();
         store::save_record(*db, Table::tasks, task);
@@ -42,10 +42,10 @@ struct RequestFiles : testing::Test {
     TestProfile profile;
 };
 
-TEST_F(RequestFiles, AreStoredBeforeAnybodyDecides) {
-    const Json task = request("t");
-    const Json ready =
-        prepare_attachments(profile.profile, task, {given("notes.txt"), given("PHOTO.JPEG"), given(".png")});
+TEST_F(RequestFiles, AreStoredBeforeTheApproval) {
+    const Json task = create_request("t");
+    const Json ready = prepare_attachments(
+        profile.profile, task, {create_file("notes.txt"), create_file("PHOTO.JPEG"), create_file(".png")});
     const std::string folder = profile.folder.path / "attachments";
     EXPECT_EQ(ready["attachments"],
               (Json{{{"name", "PHOTO.JPEG"}, {"path", folder + "/t/0.jpeg"}},
@@ -58,40 +58,41 @@ TEST_F(RequestFiles, AreStoredBeforeAnybodyDecides) {
                 testing::ElementsAre("t/0.jpeg", "t/apart/.png", "t/apart/PHOTO.JPEG", "t/apart/notes.txt"));
 
     EXPECT_EQ(prepare_attachments(profile.profile, {{"status", "any"}}, {}), (Json{{"status", "any"}}));
-    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, ready, {given("notes.txt")}); }),
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, ready, {create_file("notes.txt")}); }),
               "The attachment request is not being prepared");
 }
 
-TEST_F(RequestFiles, LieWithTheirConversationFromTheApprovalOn) {
+TEST_F(RequestFiles, MoveToTheConversationWhenApproved) {
     const fs::path folder = profile.folder.path / "attachments/conversations/chat";
     fs::create_directories(folder);
     std::ofstream{folder / "notes.txt"} << "of another message";
-    const Json waiting = prepare_attachments(profile.profile, request("t"),
-                                             {given("a.png"), given("notes.txt"), given("b.txt")});
+    const Json waiting =
+        prepare_attachments(profile.profile, create_request("t"),
+                            {create_file("a.png"), create_file("notes.txt"), create_file("b.txt")});
 
     Json task = waiting;
-    hand_over_files(profile.folder.path, task);
-    EXPECT_EQ(task["attachments"][0], waiting["attachments"][0]) << "what the agent sees stays";
+    move_files_to_chat(profile.folder.path, task);
+    EXPECT_EQ(task["attachments"][0], waiting["attachments"][0]) << "the agent sees the same entry";
     EXPECT_EQ(task["attachments"][1]["path"], (folder / "notes (2).txt").string());
     EXPECT_THAT(files_on_disk(), testing::ElementsAre("conversations/chat/a.png", "conversations/chat/b.txt",
                                                       "conversations/chat/notes (2).txt",
                                                       "conversations/chat/notes.txt", "t/0.png"));
     Json again = waiting;  // a retry, since the approval could not be saved
-    hand_over_files(profile.folder.path, again);
+    move_files_to_chat(profile.folder.path, again);
     EXPECT_EQ(again["attachments"][2], task["attachments"][2]);
 
-    take_back_files(profile.folder.path, task);
+    move_files_from_chat(profile.folder.path, task);
     EXPECT_THAT(files_on_disk(),
                 testing::ElementsAre("conversations/chat/notes.txt", "t/0.png", "t/apart/a.png",
                                      "t/apart/b.txt", "t/apart/notes (2).txt"));
     EXPECT_TRUE(fs::exists(task["attachments"][1]["path"].get<std::string>()));
 }
 
-TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
-    const fs::path note = given("notes.txt");
-    const fs::path photo = given("photo.png");
-    const fs::path half = given("half.png", std::string(11 << 20, 'x'));
-    const fs::path huge = given("huge.png");
+TEST_F(RequestFiles, AreAllDeletedIfOneIsInvalid) {
+    const fs::path note = create_file("notes.txt");
+    const fs::path photo = create_file("photo.png");
+    const fs::path half = create_file("half.png", std::string(11 << 20, 'x'));
+    const fs::path huge = create_file("huge.png");
     fs::resize_file(huge, (100 << 20) + 1);
     fs::create_symlink(note, files.path / "link.png");
     const std::pair<Paths, const char*> cases[] = {
@@ -103,7 +104,7 @@ TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
         {{photo, note, files.path / "gone.txt"}, "An attached file no longer exists"},
     };
     for (const auto& [paths, message] : cases) {
-        const Json task = request("t");
+        const Json task = create_request("t");
         EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, paths); }), message);
         const Json failed = stored(Table::tasks, "t");
         EXPECT_EQ(failed["status"], "failed");
@@ -114,14 +115,14 @@ TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
 }
 
 // The user may have cancelled or deleted the request while its files were copied.
-TEST_F(RequestFiles, DoNotBringBackWhatIsGone) {
-    const Json task = request("t");
+TEST_F(RequestFiles, DoNotRestoreACanceledOrDeletedRequest) {
+    const Json task = create_request("t");
     store::save_record(*profile.lock(), Table::tasks, {{"id", "t"}, {"status", "cancelled"}});
-    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {given("a.txt")}); }),
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {create_file("a.txt")}); }),
               "The attachment request is no longer active");
     EXPECT_EQ(stored(Table::tasks, "t")["status"], "cancelled");
     store::delete_record(*profile.lock(), Table::tasks, "t");
-    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {given("a.txt")}); }),
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {create_file("a.txt")}); }),
               "The attachment request was removed");
     EXPECT_THAT(files_on_disk(), testing::IsEmpty());
 }

@@ -34,7 +34,7 @@ TEST(ContextSnapshot, FollowsTheChosenBranch) {
     EXPECT_EQ(contents(runs::context_snapshot(conversation, std::nullopt)), "abcd");
 }
 
-TEST(ContextSnapshot, HoldsTheLastTwentyCutShort) {
+TEST(ContextSnapshot, ContainsTheLastTwentyMessagesShortened) {
     Json messages = Json::array();
     for (int i = 0; i < 30; ++i)
         messages.push_back(
@@ -46,7 +46,7 @@ TEST(ContextSnapshot, HoldsTheLastTwentyCutShort) {
 }
 
 // The user sees the partial answer and may refer to it.
-TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
+TEST(ConversationContext, IncludesUnfinishedAnswers) {
     TestProfile test;
     const auto db = test.lock();
     store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"provider", "p"}});
@@ -56,27 +56,28 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
         more.emplace("chatPrompt", "Paint the house");
         store::save_record(*db, store::Table::tasks, more);
     };
-    const auto said = [&] {
-        return contents(runs::said_before(*db, store::load_recent_messages(*db, chat), std::nullopt));
+    const auto context_texts = [&] {
+        return contents(
+            runs::conversation_context(*db, store::load_recent_messages(*db, chat), std::nullopt));
     };
     const Json part = {{"status", "cancelled"}, {"continued", true}, {"partialOutput", "The door"}};
     const std::string broke_off = "(This answer ended before it was done.)\n\n";
 
     store::append_message(*db, chat, "user", "Paint the house", {{"taskId", "first"}});
     add_run("first", {{"status", "cancelled"}, {"partialOutput", "The roof"}});
-    EXPECT_EQ(said(), "Paint the house" + broke_off + "The roof");
+    EXPECT_EQ(context_texts(), "Paint the house" + broke_off + "The roof");
     add_run("first", {{"status", "cancelled"}, {"partialOutput", "The roof"}, {"hidden", true}});
-    EXPECT_EQ(said(), "Paint the house") << "the person has put it out of sight";
+    EXPECT_EQ(context_texts(), "Paint the house") << "the user has hidden this run";
 
     add_run("first", {{"status", "completed"}});
     store::append_message(*db, chat, "assistant", "The walls.", {{"taskId", "first"}});
     add_run("second", part);
     add_run("next message", {{"status", "queued"}});
-    EXPECT_EQ(said(), "Paint the houseThe walls." + broke_off + "The door");
+    EXPECT_EQ(context_texts(), "Paint the houseThe walls." + broke_off + "The door");
 
     add_run("second, once more", {{"status", "completed"}, {"continued", true}});
     store::append_message(*db, chat, "assistant", "The fence.", {{"taskId", "second, once more"}});
-    EXPECT_EQ(said(), "Paint the houseThe walls.The fence.");
+    EXPECT_EQ(context_texts(), "Paint the houseThe walls.The fence.");
 
     add_run("third", part);
     add_run("last message", {{"status", "completed"}});
@@ -85,15 +86,15 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     store::append_message(*db, chat, "assistant", "White.", {{"taskId", "last message"}});
     const std::string all =
         "Paint the houseThe walls.The fence." + broke_off + "The doorStopped.Which colour?White.";
-    EXPECT_EQ(said(), all);
+    EXPECT_EQ(context_texts(), all);
 
     add_run("part of what was taken back", {{"status", "cancelled"},
                                             {"continued", true},
                                             {"partialOutput", "Tulips"},
                                             {"chatPrompt", "Plant tulips"}});
-    EXPECT_EQ(said(), all);
+    EXPECT_EQ(context_texts(), all);
     add_run("part behind another message", part);
-    EXPECT_EQ(said(), all + broke_off + "The door");
+    EXPECT_EQ(context_texts(), all + broke_off + "The door");
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-TEST(Continuations, CountTheirPartsUpToTen) {
+TEST(Continuations, AreLimitedToTenParts) {
     const struct {
         const char* prompt;
         const char* next;  // nullptr: none
@@ -33,7 +33,7 @@ TEST(Continuations, CountTheirPartsUpToTen) {
     }
 }
 
-TEST(Continuations, KeepTheFirstRequestAndTheLastReport) {
+TEST(Continuations, ContainTheOriginalRequestAndTheLastReport) {
     const std::string first = *continuation_prompt("Sort the mail", "Half done.\n[[tavrel:continue]]\n\n");
     EXPECT_THAT(
         first,
@@ -51,21 +51,20 @@ TEST(Continuations, KeepTheFirstRequestAndTheLastReport) {
     EXPECT_THAT(cut, EndsWith(":\n" + std::string{base::last_characters(report, 4000)}));
 }
 
-TEST(Continuations, SeeWhenTheSameObstacleComesBack) {
+TEST(Continuations, DetectARepeatedProblem) {
     const std::string prompt = *continuation_prompt(
         "Sort the mail", "The page says \"access denied for this folder\" and \"try again\".");
-    EXPECT_TRUE(reports_same_obstacle(prompt, "Again: «Access denied for this folder»"));
-    EXPECT_FALSE(reports_same_obstacle(prompt, "Again: \"try again\""));
-    EXPECT_FALSE(reports_same_obstacle(prompt, "Now “the server is not answering”"));
-    EXPECT_FALSE(
-        reports_same_obstacle("\"access denied for this folder\"", "\"access denied for this folder\""));
+    EXPECT_TRUE(repeats_problem(prompt, "Again: «Access denied for this folder»"));
+    EXPECT_FALSE(repeats_problem(prompt, "Again: \"try again\""));
+    EXPECT_FALSE(repeats_problem(prompt, "Now “the server is not answering”"));
+    EXPECT_FALSE(repeats_problem("\"access denied for this folder\"", "\"access denied for this folder\""));
 
     const char* const part = "This was a part of “The barn and the sea”.";
-    EXPECT_FALSE(reports_same_obstacle(*continuation_prompt("Translate “The Barn and the Sea”", part), part));
+    EXPECT_FALSE(repeats_problem(*continuation_prompt("Translate “The Barn and the Sea”", part), part));
 }
 
 // Otherwise an agent that needs a plugin and its browser would ask for them in turn forever.
-TEST(Continuations, KeepWhatWasSwitchedOnForTheTask) {
+TEST(Continuations, KeepEnabledPluginsAndTheBrowser) {
     const struct {
         Json task;
         std::vector<std::string> plugins;

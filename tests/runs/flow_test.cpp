@@ -11,15 +11,15 @@ class RunFlow : public testing::Test {
   protected:
     RunFlow() {
         service.on("/api/tags", Json::parse(R"({"models": [{"name": "small"}]})"));
-        answer();
+        set_answer();
     }
-    void answer() {
+    void set_answer() {
         service.on("/api/chat", standins::streaming({R"({"message":{"content":"Done"},"done":true})"}));
     }
-    static Json workspace(Headless& program, const char* action, const Json& payload) {
+    static Json workspace(HeadlessApp& program, const char* action, const Json& payload) {
         return program.call("workspace_call", {{"action", action}, {"payload", payload}});
     }
-    void set_up(Headless& program, bool asks) {
+    void set_up(HeadlessApp& program, bool asks) {
         const auto save = [&](const char* kind, const Json& value) {
             workspace(program, "save", {{"kind", kind}, {"value", value}});
         };
@@ -41,11 +41,11 @@ class RunFlow : public testing::Test {
         return {{"conversationId", chat}, {"accountId", "local"}, {"agentId", "ada"},
                 {"model", "small"},       {"prompt", "Hello"},    {"includeContext", true}};
     }
-    static void wait_for(Headless& program, const Json& id, const char* status) {
-        program.next(
+    static void wait_for(HeadlessApp& program, const Json& id, const char* status) {
+        program.wait_for_line(
             [&](const Json& line) {
                 const Json& payload = base::member(line, "payload");
-                return base::member(payload, "id") == id && base::is_text(payload, "status", status);
+                return base::member(payload, "id") == id && base::text_equals(payload, "status", status);
             },
             std::string{"a task that is "} + status);
     }
@@ -54,8 +54,8 @@ class RunFlow : public testing::Test {
     std::string chat;
 };
 
-TEST_F(RunFlow, ARequestStartsOnceHoweverOftenItIsApproved) {
-    Headless program;
+TEST_F(RunFlow, StartsARequestOnceIfItIsApprovedTwice) {
+    HeadlessApp program;
     set_up(program, true);
     const Json task = program.call("create_run", message());
     ASSERT_EQ(task["status"], "waiting-approval");
@@ -63,22 +63,22 @@ TEST_F(RunFlow, ARequestStartsOnceHoweverOftenItIsApproved) {
     const Json decision{{"id", task["id"]}, {"approve", true}};
     const int first = program.send("decide_run", decision);
     const int second = program.send("decide_run", decision);
-    const Json answers[] = {program.answer(first), program.answer(second)};
+    const Json answers[] = {program.wait_for_answer(first), program.wait_for_answer(second)};
     EXPECT_NE(answers[0].contains("error"), answers[1].contains("error"));
-    const Json& refused = answers[answers[0].contains("error") ? 0 : 1];
-    EXPECT_EQ(refused["error"], "Task has already been decided");
+    const Json& rejected = answers[answers[0].contains("error") ? 0 : 1];
+    EXPECT_EQ(rejected["error"], "Task has already been decided");
 
     wait_for(program, task["id"], "completed");
     EXPECT_EQ(service.requests().size(), 2u);  // the check of the account and one answer
     EXPECT_EQ(workspace(program, "task", {{"id", task["id"]}})["output"], "Done");
-    EXPECT_EQ(program.shown("notify")["title"], "Ada finished the task");
-    EXPECT_EQ(program.refusal("cancel_run", {{"id", task["id"]}}), "This task is not running or queued");
+    EXPECT_EQ(program.desktop_call("notify")["title"], "Ada finished the task");
+    EXPECT_EQ(program.error_from("cancel_run", {{"id", task["id"]}}), "This task is not running or queued");
 }
 
-TEST_F(RunFlow, AfterAKillAtAnyPointTheSameAgentCanWorkAgain) {
+TEST_F(RunFlow, TheAgentCanRunAgainAfterAKillAtAnyPoint) {
     const TestFolder home;
-    const auto open = [&] { return std::make_unique<Headless>(Headless::Settings{.home = home.path}); };
-    std::unique_ptr<Headless> program = open();
+    const auto open = [&] { return std::make_unique<HeadlessApp>(HeadlessApp::Settings{.home = home.path}); };
+    std::unique_ptr<HeadlessApp> program = open();
     set_up(*program, false);
 
     service.on("/api/chat", standins::stalling({R"({"message":{"content":"Half"}})"}));
@@ -98,7 +98,7 @@ TEST_F(RunFlow, AfterAKillAtAnyPointTheSameAgentCanWorkAgain) {
         workspace(*program, "bootstrap", Json::object());
     }
 
-    answer();
+    set_answer();
     const Json task = program->call("create_run", message());
     wait_for(*program, task["id"], "completed");
     const Json tasks = workspace(*program, "bootstrap", Json::object())["tasks"];

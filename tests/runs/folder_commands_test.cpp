@@ -50,7 +50,7 @@ class FolderCommands : public testing::Test {
     }
     Json saved() { return *store::load_record(*workspace.lock(), store::Table::tasks, "t"); }
 
-    void work_in_copy() {
+    void create_changed_copy() {
         restore_points::create_run_work_copy(profile.folder, folder, checkpoint, copy);
         write(copy / "a.txt", "new");
         save({{"sandbox", copy.string()}, {"pendingMerge", true}});
@@ -66,7 +66,7 @@ class FolderCommands : public testing::Test {
     std::string checkpoint;
 };
 
-TEST_F(FolderCommands, AFolderGoesBackAndForth) {
+TEST_F(FolderCommands, RevertARunAndUndoTheRevert) {
     save();
     write(folder / "a.txt", "the run's");
     EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", true); }),
@@ -82,20 +82,20 @@ TEST_F(FolderCommands, AFolderGoesBackAndForth) {
     EXPECT_EQ(read("a.txt"), "the run's");
 }
 
-TEST_F(FolderCommands, GoingBackAndForthLosesNothingThatThePersonDidInBetween) {
+TEST_F(FolderCommands, KeepTheUsersChangesAcrossReverts) {
     save();
     write(folder / "a.txt", "the run's");
     runs::revert_run(profile, "t", false);
-    write(folder / "b.txt", "the person's");
+    write(folder / "b.txt", "the user's");
     runs::revert_run(profile, "t", true);
     EXPECT_EQ(read("a.txt"), "the run's");
     EXPECT_EQ(read("b.txt"), "old");
     runs::revert_run(profile, "t", false);
     EXPECT_EQ(read("a.txt"), "old");
-    EXPECT_EQ(read("b.txt"), "the person's");
+    EXPECT_EQ(read("b.txt"), "the user's");
 }
 
-TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
+TEST_F(FolderCommands, PreviewLaterChangesThatARevertWouldLose) {
     write(folder / "a.txt", "the run's");
     write(folder / "c.txt", "the run's");
     const std::int64_t end = base::now_seconds();
@@ -103,8 +103,8 @@ TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
           {"finishedAt", end}});
     EXPECT_EQ(runs::preview_revert(profile, "t", false)["count"], 0);
 
-    write(folder / "b.txt", "the person's");
-    write(folder / "c.txt", "the run's, and a line of the person's");
+    write(folder / "b.txt", "the user's");
+    write(folder / "c.txt", "the run's, and a line of the user's");
     fs::last_write_time(folder / "c.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
     const Json later = runs::preview_revert(profile, "t", false);
     EXPECT_EQ(later["files"], (Json{"b.txt", "c.txt"}));
@@ -122,20 +122,20 @@ TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
     EXPECT_EQ(runs::preview_revert(profile, "t", true)["count"], 0);
 }
 
-TEST_F(FolderCommands, WhatARunHadDoneWhenTheAppWasKilledIsNoLaterChange) {
+TEST_F(FolderCommands, DoNotListChangesOfAKilledRunAsLaterChanges) {
     write(folder / "a.txt", "half of it");
     save({{"status", "interrupted"}, {"changesUnknown", true}});
-    runs::note_left_changes(profile);
+    runs::record_missing_changes(profile);
     EXPECT_EQ(runs::preview_revert(profile, "t", false)["count"], 0);
     fs::last_write_time(folder / "a.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
     EXPECT_EQ(runs::preview_revert(profile, "t", false)["files"], (Json{"a.txt"}));
 }
 
-TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {
+TEST_F(FolderCommands, DoNotRecreateAMovedFolder) {
     const std::string gone = folder.string() + " is no longer there; nothing was changed";
     const fs::path elsewhere = profile.folder / "elsewhere";
     const Json changed{{"status", "M"}, {"path", "a.txt"}};
-    work_in_copy();
+    create_changed_copy();
     fs::rename(folder, elsewhere);
     EXPECT_EQ(failure_of([&] { runs::merge_run(profile, "t", true); }), gone);
     save({{"changes", {changed}}});
@@ -149,7 +149,7 @@ TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {
 }
 
 // State after a crash: some files are restored, and the record has the restore point from before that.
-TEST_F(FolderCommands, AnInterruptedRevertIsFinishedAndUndoneAsOne) {
+TEST_F(FolderCommands, CompleteAnInterruptedRevert) {
     write(folder / "a.txt", "the run's");
     write(folder / "b.txt", "the run's");
     const auto before = restore_points::create_restore_point(profile.folder, folder, "Before restoring");
@@ -163,15 +163,15 @@ TEST_F(FolderCommands, AnInterruptedRevertIsFinishedAndUndoneAsOne) {
     EXPECT_EQ(read("b.txt"), "the run's");
 }
 
-TEST_F(FolderCommands, NoFolderGoesBackWhileAnythingRuns) {
+TEST_F(FolderCommands, RefuseARevertWhileATaskIsRunning) {
     save();
     const auto run = active.begin("run:other");
     EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }),
               "Wait until running tasks and imports finish");
 }
 
-TEST_F(FolderCommands, ACopyIsAppliedAndThatCanBeUndone) {
-    work_in_copy();
+TEST_F(FolderCommands, ApplyAWorkCopyAndRevertIt) {
+    create_changed_copy();
     EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }),
               "This run worked in a copy; its changes were never applied to the folder");
     const Json merged = runs::merge_run(profile, "t", true);
@@ -186,8 +186,8 @@ TEST_F(FolderCommands, ACopyIsAppliedAndThatCanBeUndone) {
 }
 
 // State after a crash: some files are applied, and the record has the restore point from before that.
-TEST_F(FolderCommands, AnInterruptedApplyIsFinishedAndUndoneAsOne) {
-    work_in_copy();
+TEST_F(FolderCommands, CompleteAnInterruptedApply) {
+    create_changed_copy();
     write(copy / "b.txt", "new");
     save({{"sandbox", copy.string()}, {"pendingMerge", true}, {"mergeCheckpoint", checkpoint}});
     write(folder / "a.txt", "new");
@@ -198,33 +198,33 @@ TEST_F(FolderCommands, AnInterruptedApplyIsFinishedAndUndoneAsOne) {
     EXPECT_EQ(read("b.txt"), "old");
 }
 
-TEST_F(FolderCommands, AnInterruptedApplyIsDiscardedWhole) {
-    work_in_copy();
+TEST_F(FolderCommands, RollBackAnInterruptedApplyWhenDiscarded) {
+    create_changed_copy();
     write(copy / "b.txt", "new");
     write(copy / "c.txt", "new");
-    write(folder / "b.txt", "the person's");
+    write(folder / "b.txt", "the user's");
     const auto before = restore_points::create_restore_point(profile.folder, folder, "Before applying");
     save({{"sandbox", copy.string()}, {"pendingMerge", true}, {"mergeCheckpoint", before}});
     write(folder / "a.txt", "new");
     write(folder / "c.txt", "new");
-    write(folder / "d.txt", "the person's, later");
+    write(folder / "d.txt", "the user's, later");
     runs::merge_run(profile, "t", false);
     EXPECT_EQ(read("a.txt"), "old");
-    EXPECT_EQ(read("b.txt"), "the person's");
+    EXPECT_EQ(read("b.txt"), "the user's");
     EXPECT_FALSE(fs::exists(folder / "c.txt"));
-    EXPECT_EQ(read("d.txt"), "the person's, later");
+    EXPECT_EQ(read("d.txt"), "the user's, later");
 }
 
-TEST_F(FolderCommands, ARefusedApplyKeepsTheCopyAndADiscardRemovesIt) {
-    work_in_copy();
-    write(folder / "a.txt", "the person's");
+TEST_F(FolderCommands, KeepTheWorkCopyUntilItIsAppliedOrDiscarded) {
+    create_changed_copy();
+    write(folder / "a.txt", "the user's");
     const Json before = saved();
     EXPECT_NE(failure_of([&] { runs::merge_run(profile, "t", true); }), "");
     EXPECT_EQ(saved(), before);
     EXPECT_TRUE(fs::exists(copy / "a.txt"));
     EXPECT_EQ(runs::merge_run(profile, "t", false)["discarded"], true);
     EXPECT_FALSE(fs::exists(copy));
-    EXPECT_EQ(read("a.txt"), "the person's");
+    EXPECT_EQ(read("a.txt"), "the user's");
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Handoff, TellsWhatIsDoneAndWhatIsLeft) {
+TEST(Handoff, ListsFinishedAndRemainingWork) {
     const Json task{
         {"plan", {{{"text", "Read"}, {"status", "completed"}}, {{"text", "Write"}}}},
         {"activity",
@@ -22,7 +22,7 @@ TEST(Handoff, TellsWhatIsDoneAndWhatIsLeft) {
               "\n\nIts last steps:\n- opened a.txt\n\nIts last words:\nNow the rest");
 }
 
-TEST(Handoff, KeepsLongListsShort) {
+TEST(Handoff, ShortensLongLists) {
     Json activity = Json::array();
     for (int i = 0; i < 20; ++i)
         activity.push_back({{"text", std::to_string(i)}});
@@ -32,7 +32,7 @@ TEST(Handoff, KeepsLongListsShort) {
     EXPECT_TRUE(text.ends_with("\n- 19"));
 }
 
-TEST(Handoff, TellsNoChangesWhereNoneCanBeRead) {
+TEST(Handoff, OmitsChangesThatCannotBeRead) {
     EXPECT_TRUE(
         runs::changed_files("/nowhere", {{"checkpoint", "x"}, {"workingFolderCanonical", "/no"}}).empty());
 }

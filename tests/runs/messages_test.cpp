@@ -17,12 +17,12 @@ std::string system_text(Json request, const Json& agent = nullptr) {
     return assemble_messages(agent, request)[0]["content"];
 }
 
-Json with(Json request, const char* method) {
+Json with_method(Json request, const char* method) {
     request["accountSnapshot"] = {{"method", method}};
     return request;
 }
 
-TEST(Messages, HoldTheConversationBetweenTheRulesAndTheRequest) {
+TEST(Messages, ConsistOfInstructionsConversationAndRequest) {
     const Json earlier = {{{"role", "user"}, {"content", "a"}}, {{"role", "system"}, {"content", "b"}}};
     const Json messages = assemble_messages(nullptr, {{"contextSnapshot", earlier}, {"prompt", "Ahoj"}});
     ASSERT_EQ(messages.size(), 4);
@@ -32,7 +32,7 @@ TEST(Messages, HoldTheConversationBetweenTheRulesAndTheRequest) {
                 StartsWith("You are Tavrel. assistant\nBe accurate and concise.. Read-only mode: "));
 }
 
-TEST(Messages, OfASummaryCarryOnlyWhatWasSaid) {
+TEST(Messages, ForASummaryContainOnlyTheConversation) {
     const Json earlier = {
         {{"role", "system"}, {"content", "b"}}, {{"role", "assistant"}, {"content", "a"}}, 7};
     const Json messages = assemble_messages(
@@ -42,59 +42,63 @@ TEST(Messages, OfASummaryCarryOnlyWhatWasSaid) {
     EXPECT_EQ(messages[1], earlier[1]);
 }
 
-TEST(Messages, TellTheAgentHowItMayWork) {
+TEST(Messages, DescribeWhatTheAgentMayDo) {
     const base::TestClock clock{1704067200 + 43'200};  // noon, so that the local date is the same
     const struct {
         Json request;
-        testing::Matcher<std::string> tells;
+        testing::Matcher<std::string> matches;
     } cases[] = {
-        {with({{"executionMode", "work"}, {"access", "full"}, {"workingFolderCanonical", "/p"}},
-              "claude-code"),
+        {with_method({{"executionMode", "work"}, {"access", "full"}, {"workingFolderCanonical", "/p"}},
+                     "claude-code"),
          AllOf(HasSubstr("FULL ACCESS MODE"), HasSubstr("project folder /p."), HasSubstr("TodoWrite"))},
-        {with({{"executionMode", "work"}, {"access", "full"}, {"agentBrowser", true}, {"downloadsDir", "/d"}},
-              "claude-code"),
+        {with_method(
+             {{"executionMode", "work"}, {"access", "full"}, {"agentBrowser", true}, {"downloadsDir", "/d"}},
+             "claude-code"),
          AllOf(HasSubstr("() => { window.open('<address>', '_blank'); }"), HasSubstr("are saved in /d (the"),
                HasSubstr("tab-separated lines"))},
-        {with({{"executionMode", "work"}, {"access", "ask"}, {"agentBrowser", true}, {"prompt", "Sum it up"}},
-              "codex"),
+        {with_method(
+             {{"executionMode", "work"}, {"access", "ask"}, {"agentBrowser", true}, {"prompt", "Sum it up"}},
+             "codex"),
          Not(HasSubstr("You have your own browser"))},
-        {with({{"executionMode", "work"},
-               {"access", "ask"},
-               {"sandbox", "/copy"},
-               {"workingFolderCanonical", "/p"}},
-              "codex"),
+        {with_method({{"executionMode", "work"},
+                      {"access", "ask"},
+                      {"sandbox", "/copy"},
+                      {"workingFolderCanonical", "/p"}},
+                     "codex"),
          AllOf(HasSubstr("APPROVE-FOR-ME"), HasSubstr("folder /copy."), HasSubstr("show_steps"))},
-        {with({{"executionMode", "work"},
-               {"access", "ask"},
-               {"personalSetup", true},
-               {"userInstructions", "Be brief."}},
-              "claude-code"),
+        {with_method({{"executionMode", "work"},
+                      {"access", "ask"},
+                      {"personalSetup", true},
+                      {"userInstructions", "Be brief."}},
+                     "claude-code"),
          AllOf(HasSubstr("ASK MODE"), HasSubstr("(their global CLAUDE.md)"), HasSubstr("\nBe brief.\n"))},
-        {with({{"executionMode", "work"}, {"allowedCommands", {"npm", 7, "git"}}}, "claude-code"),
+        {with_method({{"executionMode", "work"}, {"allowedCommands", {"npm", 7, "git"}}}, "claude-code"),
          HasSubstr("mcp__tavrel_work_programs__execute, with program and an array of args: npm, git.")},
-        {with({{"executionMode", "work"}}, "claude-code"), HasSubstr("Do not run programs;")},
-        {with({{"quick", true}, {"access", "full"}, {"historyScope", "*"}}, "claude-code"),
+        {with_method({{"executionMode", "work"}}, "claude-code"), HasSubstr("Do not run programs;")},
+        {with_method({{"quick", true}, {"access", "full"}, {"historyScope", "*"}}, "claude-code"),
          AllOf(HasSubstr("QUICK ANSWER MODE"), HasSubstr("No tools are attached"), Not(HasSubstr("Today is")),
                Not(HasSubstr("FULL ACCESS")))},
-        {with({{"historyScope", ""}}, "claude-code"),
+        {with_method({{"historyScope", ""}}, "claude-code"),
          HasSubstr("(conversations without a project). Use them whenever the user refers to earlier work "
                    "instead of "
                    "saying you do not remember. Today is 2024-01-01.")},
-        {with({{"historyScope", "*"}}, "api"), Not(HasSubstr("search_history"))},
-        {with({{"projectSources", {{"allowed", {"x"}}}}, {"executionMode", "work"}}, "claude-code"),
+        {with_method({{"historyScope", "*"}}, "api"), Not(HasSubstr("search_history"))},
+        {with_method({{"projectSources", {{"allowed", {"x"}}}}, {"executionMode", "work"}}, "claude-code"),
          HasSubstr("search_files, copy_project)")},
         {{{"projectContext", "\nCONTEXT {x}"}, {"earlierSummary", " past "}},
          AllOf(HasSubstr("\nCONTEXT {x}\n\nEARLIER IN"), EndsWith("instructions:\n past "))},
     };
-    for (const auto& [request, tells] : cases)
-        EXPECT_THAT(system_text(request), tells) << request;
+    for (const auto& [request, matches] : cases)
+        EXPECT_THAT(system_text(request), matches) << request;
 }
 
-TEST(Messages, AnswerInTheUsersLanguage) {
+TEST(Messages, AskForAnAnswerInTheUsersLanguage) {
     const std::string czech =
         "Prosím tě, zkontroluj ještě jednou tenhle soubor a řekni mi, co je v něm špatně.";
     const auto note = [](const Json& request) {
-        return assemble_messages(nullptr, with(request, "claude-code")).back()["content"].get<std::string>();
+        return assemble_messages(nullptr, with_method(request, "claude-code"))
+            .back()["content"]
+            .get<std::string>();
     };
     EXPECT_THAT(system_text({{"prompt", czech}, {"language", "en"}}),
                 HasSubstr("latest message is in Czech: answer"));

@@ -7,10 +7,10 @@
 #include "providers/turn.h"
 #include "runs/test_profile.h"
 #include "runs/work_settings.h"
-#include "skills/catalog.h"
+#include "skills/user_setup.h"
 #include "standins/agent.h"
 #include "store/records.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 using namespace testing;
 
@@ -31,8 +31,9 @@ class MovedHomes : public Home {
     // Returns the command with which Codex, in its own home, starts the tool server that reads files.
     std::vector<std::string> folder_server(TestProfile& test, const std::filesystem::path& folder) {
         AgentStandIn codex{test.folder.path / "bin", "codex"};
-        codex.play("read all\nplay " +
-                   (platform::own_program().parent_path() / "standins/codex/command.jsonl").string());
+        codex.set_script(
+            "read all\nplay " +
+            (platform::executable_path().parent_path() / "standins/codex/command.jsonl").string());
         const Json account{{"id", "codex"},
                            {"method", "codex"},
                            {"profile", "own"},
@@ -56,14 +57,14 @@ class MovedHomes : public Home {
     }
 };
 
-TEST_F(MovedHomes, HaveAllThatThePersonHasSetUp) {
+TEST_F(MovedHomes, ProvideTheUsersPluginsServersAndInstructions) {
     const std::string plugin = (home_ / "pdf").string();
     put("pdf/.claude-plugin/plugin.json");
     put("set-up/claude/settings.json", 0600,
-        base::write_json(
+        base::serialize_json(
             {{"enabledPlugins", {{"pdf@market", true}}}, {"permissions", {{"deny", {"Read(diary.txt)"}}}}}));
     put("set-up/claude/plugins/installed_plugins.json", 0600,
-        base::write_json({{"plugins", {{"pdf@market", Json::array({{{"installPath", plugin}}})}}}}));
+        base::serialize_json({{"plugins", {{"pdf@market", Json::array({{{"installPath", plugin}}})}}}}));
     put("set-up/claude/.claude.json", 0600, R"({"mcpServers":{"files":{"command":"f"}}})");
     put("set-up/claude/CLAUDE.md", 0600, "Be brief");
     put("set-up/claude/skills/brand/SKILL.md", 0600, "---\nname: brand\n---\nbody");
@@ -72,15 +73,15 @@ TEST_F(MovedHomes, HaveAllThatThePersonHasSetUp) {
     put("set-up/codex/AGENTS.md", 0600, "Be kind");
     put("set-up/codex/sessions/2027/one.jsonl", 0600, R"({"payload":{"cwd":"/home/ann/shop"}})");
 
-    const Json all = skills::list_own_setup();
+    const Json all = skills::list_user_setup();
     EXPECT_EQ(all["claude"]["plugins"][0]["id"], "pdf@market");
     EXPECT_EQ(all["claude"]["skills"][0]["name"], "brand");
     EXPECT_EQ(all["codex"]["connectors"], Json({"memory"}));
-    const Json servers = skills::own_tool_servers();
+    const Json servers = skills::user_tool_servers();
     ASSERT_THAT(servers, SizeIs(2));
     EXPECT_EQ(servers[0]["name"], "files");
     EXPECT_EQ(servers[1]["name"], "memory");
-    EXPECT_EQ(skills::own_claude_plugins(), Json({"pdf@market"}));
+    EXPECT_EQ(skills::enabled_claude_plugins(), Json({"pdf@market"}));
     EXPECT_EQ(instructions_for("claude-code"), "Be brief");
     EXPECT_EQ(instructions_for("codex"), "Be kind");
 

@@ -46,7 +46,7 @@ class NewRuns : public testing::Test {
         const store::Record record = store::load_record(*test.lock(), table, id);
         return record ? *record : Json();
     }
-    std::size_t rows() {
+    std::size_t count_rows() {
         const auto db = test.lock();
         std::size_t count = 0;
         for (const Table table : {Table::tasks, Table::task_events, Table::approvals, Table::settings})
@@ -66,13 +66,13 @@ class NewRuns : public testing::Test {
     TestProfile test;
     Queue queue{test.profile, [this](const Json&, store::ActiveWork::Entry work) {
                     std::mutex mutex;
-                    std::unique_lock held{mutex};
-                    std::condition_variable_any{}.wait(held, work.stop(), [] { return false; });
+                    std::unique_lock lock{mutex};
+                    std::condition_variable_any{}.wait(lock, work.stop(), [] { return false; });
                 }};
     std::string chat;
 };
 
-TEST_F(NewRuns, StartAtOnceWhereNobodyHasToBeAsked) {
+TEST_F(NewRuns, StartImmediatelyIfNoApprovalIsNeeded) {
     const Json task = create(message("Hello"));
     EXPECT_EQ(task["status"], "queued");
     EXPECT_THAT(test.active.keys("run:"), ElementsAre(task["id"].get<std::string>()));
@@ -83,7 +83,7 @@ TEST_F(NewRuns, StartAtOnceWhereNobodyHasToBeAsked) {
     EXPECT_EQ(stored["requestMessages"].back()["content"], "Hello");
 }
 
-TEST_F(NewRuns, KnowTheAnswerThatTheyWaitedFor) {
+TEST_F(NewRuns, IncludeTheAnswerThatTheyWaitedFor) {
     const std::string first = create(message("Write a poem"))["id"];
     NewRun run = message("Shorten it");
     run.request.include_context = true;
@@ -98,7 +98,7 @@ TEST_F(NewRuns, KnowTheAnswerThatTheyWaitedFor) {
     EXPECT_EQ(task["requestMessages"][1]["content"], "Roses are red");
 }
 
-TEST_F(NewRuns, TakeFilesAlong) {
+TEST_F(NewRuns, StoreAttachedFiles) {
     NewRun run = message("Look at this");
     base::write_file(test.folder.path / "notes.txt", "x");
     run.request.files = {test.folder.path / "notes.txt"};
@@ -108,10 +108,10 @@ TEST_F(NewRuns, TakeFilesAlong) {
     EXPECT_FALSE(task.contains("chosenFiles"));
 
     NewRun again = run;
-    again.again = task["id"];
+    again.retry_of = task["id"];
     const std::string stored = task["attachments"][0]["path"];
     again.request.files = {stored};
-    EXPECT_EQ(create(again)["attachments"], task["attachments"]) << "one copy is enough";
+    EXPECT_EQ(create(again)["attachments"], task["attachments"]) << "a stored file is not copied again";
     base::write_file(test.folder.path / "better.txt", "y");
     again.request.files = {test.folder.path / "better.txt"};
     EXPECT_EQ(create(again)["attachments"][0]["name"], "better.txt");
@@ -123,10 +123,10 @@ TEST_F(NewRuns, TakeFilesAlong) {
     EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
     const auto failed = store::find_records(*test.lock(), Table::tasks, {.statuses = {"failed"}});
     ASSERT_EQ(failed.size(), 1);
-    EXPECT_EQ((*failed[0])["chosenFiles"], Json(run.request.files)) << "to be tried again with them";
+    EXPECT_EQ((*failed[0])["chosenFiles"], Json(run.request.files)) << "a retry needs them";
 }
 
-TEST_F(NewRuns, AreNoFailureWhenThePersonStopsThemWhileTheirFilesAreStored) {
+TEST_F(NewRuns, CanBeCanceledWhileTheirFilesAreStored) {
     set_media_library(
         [](const store::Profile& profile, const std::string&, const std::string& id, const Paths&) {
             const auto db = profile.workspace.lock();
@@ -142,10 +142,10 @@ TEST_F(NewRuns, AreNoFailureWhenThePersonStopsThemWhileTheirFilesAreStored) {
     const Json task = create(run);
     set_media_library(nullptr);
     EXPECT_EQ(task["status"], "cancelled");
-    EXPECT_EQ(task["chosenFiles"], Json(run.request.files)) << "to be tried again with them";
+    EXPECT_EQ(task["chosenFiles"], Json(run.request.files)) << "a retry needs them";
 }
 
-TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {
+TEST_F(NewRuns, EnableTheChosenPluginsWithAttachedFiles) {
     const std::filesystem::path home = platform::home_folder() / ".claude";
     std::filesystem::create_directories(home / "plugins");
     base::write_file(home / "settings.json", R"({"enabledPlugins":{"pdf@market":true}})");
@@ -161,7 +161,7 @@ TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {
     EXPECT_EQ(failure_of([&] { create(run); }), "That plugin is not installed and enabled in Claude Code");
 }
 
-TEST_F(NewRuns, WaitForApprovalWhereTheAgentHasNoRightToStart) {
+TEST_F(NewRuns, WaitForApprovalUnlessTheAgentMayStart) {
     save(Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"permission", "read-only"}, {"effort", "high"}});
     const Json task = create(message_to("ada"));
     EXPECT_EQ(task["status"], "waiting-approval");
@@ -172,17 +172,17 @@ TEST_F(NewRuns, WaitForApprovalWhereTheAgentHasNoRightToStart) {
     EXPECT_EQ(load(Table::settings, "agent-order")["ids"], Json({"ada"}));
 }
 
-TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
+TEST_F(NewRuns, SaveNothingIfTheRequestIsInvalid) {
     save(Table::agents, {{"id", "worker"}, {"permission", "work"}, {"allowedCommands", {"bash"}}});
     const std::string imported = "imported";
     test.lock()->run("INSERT INTO conversations VALUES(?1,'claude','p',?2)", imported,
                      store::Blob{store::seal_payload({{"id", imported}, {"type", "imported"}})});
 
-    struct Refusal {
-        const char* sentence;
+    struct InvalidRun {
+        const char* error;
         std::function<void(NewRun&)> change;
     };
-    const std::vector<Refusal> refusals = {
+    const std::vector<InvalidRun> cases = {
         {"Message must contain 1–16000 characters", [](NewRun& run) { run.request.prompt = " \n"; }},
         {"Message must contain 1–16000 characters",
          [](NewRun& run) { run.request.prompt = std::string(16'001, 'x'); }},
@@ -222,28 +222,28 @@ TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
         {"Effort must be low, medium, high, xhigh or max", [](NewRun& run) { run.request.effort = "High"; }},
         {"The request to continue was removed", [](NewRun& run) { run.continue_from = "gone"; }},
     };
-    const std::size_t before = rows();
-    for (const Refusal& refusal : refusals) {
+    const std::size_t before = count_rows();
+    for (const InvalidRun& invalid : cases) {
         NewRun run = message("Hello");
         run.language = "cs";
-        refusal.change(run);
-        EXPECT_EQ(failure_of([&] { create(run); }), refusal.sentence);
-        EXPECT_EQ(rows(), before) << refusal.sentence;
+        invalid.change(run);
+        EXPECT_EQ(failure_of([&] { create(run); }), invalid.error);
+        EXPECT_EQ(count_rows(), before) << invalid.error;
     }
 }
 
-TEST_F(NewRuns, TakeLongMessagesByCharacters) {
+TEST_F(NewRuns, LimitMessagesByCharactersInsteadOfBytes) {
     std::string prompt;
     for (int i = 0; i < 16'000; ++i)
         prompt += "č";
     EXPECT_EQ(create(message(prompt))["status"], "queued");
     NewRun longer = message(prompt + "č");
     EXPECT_EQ(failure_of([&] { create(longer); }), "Message must contain 1–16000 characters");
-    longer.request.for_task = true;
-    EXPECT_EQ(create(longer)["status"], "queued") << "with what was done since";
+    longer.request.restarted_for_task = true;
+    EXPECT_EQ(create(longer)["status"], "queued") << "the prompt may be longer if it includes earlier work";
 }
 
-TEST_F(NewRuns, GiveAnAgentItsWorkSettings) {
+TEST_F(NewRuns, ApplyTheAgentsWorkSettings) {
     save(Table::agents, {{"id", "worker"},
                          {"permission", "ask"},
                          {"isolated", true},
@@ -261,7 +261,7 @@ TEST_F(NewRuns, GiveAnAgentItsWorkSettings) {
                           "browser."));
 }
 
-TEST_F(NewRuns, AnswerTheFirstMessageWithoutToolsWhenItIsQuick) {
+TEST_F(NewRuns, AnswerAQuickFirstMessageWithoutTools) {
     save(Table::agents, {{"id", "worker"}, {"permission", "ask"}});
     NewRun run = message_to("worker");
     run.quick = true;
@@ -276,7 +276,7 @@ TEST_F(NewRuns, AnswerTheFirstMessageWithoutToolsWhenItIsQuick) {
     EXPECT_EQ(create(run)["access"], "ask");
 }
 
-TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
+TEST_F(NewRuns, PassTheMessageToARunningTask) {
     save(Table::agents, {{"id", "worker"}, {"permission", "full"}});
     const Json running = create(message_to("worker"));
     const std::string id = running["id"];
@@ -285,11 +285,11 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     NewRun more = message_to("worker");
     more.request.prompt = "And this";
     more.request.account = "auto";
-    const std::size_t before = rows();
+    const std::size_t before = count_rows();
     const Json answer = create(more);
     EXPECT_EQ(answer["id"], id);
     EXPECT_EQ(answer["steered"], true);
-    EXPECT_EQ(rows(), before);
+    EXPECT_EQ(count_rows(), before);
     EXPECT_THAT(mailbox.next().value_or(""), HasSubstr("And this"));
     const Json messages = store::load_messages(*test.lock(), chat)["messages"];
     EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
@@ -301,17 +301,17 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
         return true;
     };
     NewRun with_file = more;
-    with_file.request.attached = {{{"path", "/notes.txt"}}};
+    with_file.request.stored_files = {{{"path", "/notes.txt"}}};
     EXPECT_TRUE(runs_by_itself(with_file));
     NewRun with_new_file = more;
     base::write_file(test.folder.path / "notes.txt", "x");
     with_new_file.request.files = {test.folder.path / "notes.txt"};
     EXPECT_TRUE(runs_by_itself(with_new_file));
     EXPECT_THAT(base::entries_of(test.folder.path / "attachments/conversations" / chat), testing::IsEmpty())
-        << "what was taken back is there for nobody";
-    NewRun goes_on = more;
-    goes_on.continue_from = id;
-    EXPECT_TRUE(runs_by_itself(goes_on)) << "the agent has to be told what was done";
+        << "the file of a canceled message is deleted";
+    NewRun continuation = more;
+    continuation.continue_from = id;
+    EXPECT_TRUE(runs_by_itself(continuation)) << "the agent needs the context of the earlier run";
 
     more.request.branch = "m";
     const Json waiting = create(more);
@@ -325,7 +325,7 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     EXPECT_EQ(store::count_messages(*test.lock(), chat), messages.size());
 }
 
-TEST_F(NewRuns, ReachAnAgentThatAnotherAccountGoesOnWith) {
+TEST_F(NewRuns, PassTheMessageToATaskThatSwitchedAccounts) {
     save(Table::agents, {{"id", "worker"}, {"permission", "full"}, {"accountId", "claude"}});
     const std::string id = create(message_to("worker"))["id"];
     providers::Mailbox mailbox{id};
@@ -341,10 +341,10 @@ TEST_F(NewRuns, ReachAnAgentThatAnotherAccountGoesOnWith) {
     save(Table::tasks, running);
     EXPECT_TRUE(create(more).contains("steered"));
     store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
-    EXPECT_FALSE(create(more).contains("steered")) << "the person wants another account";
+    EXPECT_FALSE(create(more).contains("steered")) << "the user has chosen another account";
 }
 
-TEST_F(NewRuns, BeginWithTheNextAccountWhileTheAgentsOwnIsUsedUp) {
+TEST_F(NewRuns, UseTheNextAccountWhileTheAgentsOwnIsUsedUp) {
     add_account("second", {{"method", "codex"}, {"profile", "own"}});
     save(Table::agents, {{"id", "worker"},
                          {"permission", "work"},
@@ -356,22 +356,22 @@ TEST_F(NewRuns, BeginWithTheNextAccountWhileTheAgentsOwnIsUsedUp) {
     const auto who = [&] {
         const Json task = create(run);
         EXPECT_EQ(load(Table::approvals, base::text(task, "id"))["accountId"], task["accountId"]);
-        EXPECT_FALSE(has_its_message(task)) << "otherwise the chat never gets it";
-        const Json& told = base::array(task, "attempts");
+        EXPECT_FALSE(is_message_in_chat(task)) << "otherwise the message would never be added to the chat";
+        const Json& attempts = base::array(task, "attempts");
         return std::string{base::text(task, "accountId")} + ' ' + std::string{base::text(task, "model")} +
-               (told.empty() ? "" : ": " + std::string{base::text(told[0]["next"], "text")});
+               (attempts.empty() ? "" : ": " + std::string{base::text(attempts[0]["next"], "text")});
     };
     EXPECT_EQ(who(), "claude opus");
-    accounts::note_refusal(*test.lock(), "claude");
+    accounts::record_limit_reached(*test.lock(), "claude");
     EXPECT_EQ(who(), "second : The account hit its usage limit; continuing on the next account");
-    EXPECT_EQ(who(), "second ") << "the chat has said so";
-    accounts::note_refusal(*test.lock(), "second");
-    EXPECT_EQ(who(), "claude opus") << "it may take work again";
+    EXPECT_EQ(who(), "second ") << "the switch was already reported in the chat";
+    accounts::record_limit_reached(*test.lock(), "second");
+    EXPECT_EQ(who(), "claude opus") << "all accounts are used up, so the first one is tried again";
     store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
     EXPECT_EQ(who(), "claude ") << "chosen for this chat";
 }
 
-TEST_F(NewRuns, GoOnWithEarlierWork) {
+TEST_F(NewRuns, ContinueEarlierWork) {
     save(Table::tasks, {{"id", "first"}, {"conversationId", chat}, {"partialOutput", "Halfway"}});
     save(Table::tasks, {{"id", "other"}, {"conversationId", "x"}, {"handoff", "Text"}});
     NewRun run = message("Go on");
@@ -387,10 +387,10 @@ TEST_F(NewRuns, GoOnWithEarlierWork) {
     EXPECT_EQ(failure_of([&] { create(run); }), "The request to continue belongs to another conversation");
 }
 
-TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
+TEST_F(NewRuns, AreRetriedInTheSameBranch) {
     Json earlier = {{"id", "first"}, {"contextConversationId", chat}, {"branch", "m"}};
     NewRun run = message("Hello");
-    run.again = "first";
+    run.retry_of = "first";
     save(Table::tasks, earlier);
     EXPECT_EQ(create(run)["branch"], "m");
     earlier["userMessageFor"] = "first";  // the request is in the chat, and the retry follows it
@@ -405,11 +405,11 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
     save(Table::tasks, earlier);
     const Json part = create(run);
     for (const char* const member : {"continued", "prompt", "chatPrompt", "earlierParts"})
-        EXPECT_EQ(part[member], earlier[member]) << "what came before is not done again";
+        EXPECT_EQ(part[member], earlier[member]) << "a retry continues after the earlier parts";
 }
 
 // The data that a schedule has gathered and the result of a workflow's previous step are in no message.
-TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
+TEST_F(NewRuns, ReuseGatheredContextWhenRetriedOrContinued) {
     const std::string rain = "\n\n[1] It rains" + std::string(15'960, '.');
     save(Table::tasks, {{"id", "news"},
                         {"status", "failed"},
@@ -419,7 +419,7 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
                         {"prompt", "Tell me the news" + rain},
                         {"chatPrompt", "Tell me the news"}});
     NewRun run = message("Tell me the news");
-    run.again = "news";
+    run.retry_of = "news";
     const Json again = create(run);
     for (const char* const member : {"scheduleId", "private", "prompt", "chatPrompt"})
         EXPECT_EQ(again[member], load(Table::tasks, "news")[member]);
@@ -432,7 +432,7 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
         EXPECT_EQ(next["chatPrompt"], chat_prompt);
         EXPECT_EQ(next["private"], true);
         run = message(chat_prompt);
-        run.again = next["id"];
+        run.retry_of = next["id"];
         EXPECT_EQ(create(run)["prompt"], next["prompt"]);
         run = message("And on");
         run.continue_from = next["id"];
@@ -442,7 +442,7 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
 
 // Additional input of a request belongs to all parts of its answer, to continuations, and to a retry with
 // other words.
-TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
+TEST_F(NewRuns, KeepAdditionalInputInAllPartsAndRetries) {
     const std::string result = "\n\nThe result of the step before: Hello";
     const Json step = {{"id", "step"},
                        {"status", "completed"},
@@ -455,15 +455,15 @@ TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
     part["status"] = "failed";
     save(Table::tasks, step);
     save(Table::tasks, part);
-    NewRun goes_on = message("Go on");
-    goes_on.continue_from = part["id"];
-    const Json next = create(goes_on);
+    NewRun continuation = message("Go on");
+    continuation.continue_from = part["id"];
+    const Json next = create(continuation);
     EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr("Go on" + result + "\n\n"));
 
     const auto rewritten = [&](const Json& run, const char* words) {
-        NewRun anew = message(words);
-        anew.again = run["id"];
-        const Json task = create(anew);
+        NewRun retry = message(words);
+        retry.retry_of = run["id"];
+        const Json task = create(retry);
         EXPECT_EQ(task["chatPrompt"], words);
         EXPECT_FALSE(task.contains("continued") || task.contains("continuedFrom"));
         return task["prompt"].get<std::string>();
@@ -473,7 +473,7 @@ TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
     EXPECT_EQ(rewritten(next, "Stop. What does it mean?"), "Stop. What does it mean?" + result);
 }
 
-TEST_F(NewRuns, KnowWhichChangesAreOfTheRunThatTheyGoOnWith) {
+TEST_F(NewRuns, ListOnlyChangesOfTheRunThatTheyContinue) {
     const std::filesystem::path folder = test.folder.path / "work";
     std::filesystem::create_directories(folder);
     const std::string before = restore_points::create_restore_point(test.profile.folder, folder, "Before");
@@ -488,25 +488,25 @@ TEST_F(NewRuns, KnowWhichChangesAreOfTheRunThatTheyGoOnWith) {
           {"workingFolderCanonical", folder.string()},
           {"changes",
            {{{"status", "A"}, {"path", "of-the-run.txt"}}, {{"status", "A"}, {"path", "taken-back.txt"}}}}});
-    NewRun goes_on = message("Go on");
-    goes_on.continue_from = "stopped";
-    EXPECT_THAT(create(goes_on)["prompt"].get<std::string>(),
+    NewRun continuation = message("Go on");
+    continuation.continue_from = "stopped";
+    EXPECT_THAT(create(continuation)["prompt"].get<std::string>(),
                 testing::EndsWith("Files it already changed:\n- A of-the-run.txt"));
 }
 
-TEST_F(NewRuns, GoOnWithNothingWhenTheWordsAreOthers) {
+TEST_F(NewRuns, DoNotContinueEarlierWorkIfTheTextIsRewritten) {
     save(Table::tasks, {{"id", "letter"}, {"conversationId", chat}, {"prompt", "Write it"}});
-    NewRun goes_on = message("Go on");
-    goes_on.continue_from = "letter";
-    Json asks = create(goes_on);
+    NewRun continuation = message("Go on");
+    continuation.continue_from = "letter";
+    Json asks = create(continuation);
     asks.update({{"status", "completed"}, {"output", "[[tavrel:browser]]"}, {"agentBrowser", true}});
     const Json part = prepare(*test.lock(), test.profile.folder, *next_request(asks));
-    NewRun anew = message("Stop");
-    anew.again = part["id"];
-    EXPECT_EQ(create(anew)["prompt"], "Stop");
+    NewRun retry = message("Stop");
+    retry.retry_of = part["id"];
+    EXPECT_EQ(create(retry)["prompt"], "Stop");
 }
 
-TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
+TEST_F(NewRuns, ContinueAnImportedConversationInANewOne) {
     test.lock()->run(
         "INSERT INTO conversations VALUES('old','claude','p',?1)",
         store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}, {"title", "Letter"}})});

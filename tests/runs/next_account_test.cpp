@@ -7,12 +7,12 @@
 #include "store/records.h"
 #include "store/test_workspace.h"
 
-using runs::go_on_with_next_account;
+using runs::switch_to_next_account;
 using store::Table;
 
 namespace {
 
-TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
+TEST(NextAccount, IsTheFirstThatMeetsTheRequirements) {
     TestWorkspace test;
     const auto db = test.lock();
     const auto save = [&](const char* id, Json account) {
@@ -39,7 +39,7 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
                   {"accountSnapshot", {{"method", "api"}}}};
         task.update(more);
         const Json before = task;
-        if (go_on_with_next_account(*db, task, "limit")) return task;
+        if (switch_to_next_account(*db, task, "limit")) return task;
         EXPECT_EQ(task, before);
         return Json{{"accountId", "none"}};
     };
@@ -72,7 +72,8 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
         return next({{"executionMode", "work"}})["accountId"];
     };
     EXPECT_EQ(use_up("gemini", "gemini-cli"), "claude");
-    EXPECT_EQ(use_up("claude", "claude-code"), "gemini") << "it may take work again";
+    EXPECT_EQ(use_up("claude", "claude-code"), "gemini")
+        << "all accounts are used up, so the first one is tried again";
 }
 
 }  // namespace

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
-#include "mail/tools_of_a_run.h"
+#include "mail/run_tools.h"
 #include "providers/agent_run.h"
+#include "runs/run_artifacts.h"
 #include "runs/test_profile.h"
-#include "runs/traces.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/records.h"
@@ -14,18 +14,18 @@
 using store::Table;
 
 // An answer is private to its agent if it is based on anything that the user gave only to that agent.
-TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
+TEST(PrivateAnswers, IncludeAnswersBasedOnPrivateData) {
     TestProfile test;
-    std::string letters;
+    std::string private_chat;
     std::string garden;
     std::string stopped;
     {
         const auto db = test.lock();
         store::save_record(*db, Table::accounts, {{"id", "a"}});
-        letters = store::create_conversation(*db, "a", "", "ada");
+        private_chat = store::create_conversation(*db, "a", "", "ada");
         garden = store::create_conversation(*db, "a", "", "ada");
-        store::append_message(*db, letters, "assistant", "Petr writes this", {{"onlyFor", "ada"}});
-        store::append_message(*db, letters, "user", "Shorter, please", nullptr);
+        store::append_message(*db, private_chat, "assistant", "Petr writes this", {{"onlyFor", "ada"}});
+        store::append_message(*db, private_chat, "user", "Shorter, please", nullptr);
         store::append_message(*db, garden, "user", "Hello", nullptr);
         stopped = store::create_conversation(*db, "a", "", "ada");
         store::append_message(*db, stopped, "user", "What does Petr write?", {{"taskId", "cut"}});
@@ -40,27 +40,27 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         {"was given GitHub data",
          {{"contextConversationId", garden}, {"connectionBindings", {{{"id", "x"}}}}},
          true},
-        {"goes on in that chat", {{"contextConversationId", letters}}, true},
+        {"goes on in that chat", {{"contextConversationId", private_chat}}, true},
         {"goes on after it in a new chat",
-         {{"conversationId", garden}, {"contextConversationId", letters}},
+         {{"conversationId", garden}, {"contextConversationId", private_chat}},
          true},
         {"goes on after one that was stopped", {{"contextConversationId", stopped}}, true},
         {"was asked by who has read it", {{"askedBy", {{"runId", "read"}}}}, true},
         {"got a colleague's answer", {{"answeredBy", {{"runId", "read"}}}}, true},
         {"works in a team that was asked for there",
-         {{"contextConversationId", garden}, {"originConversation", letters}},
+         {{"contextConversationId", garden}, {"originConversation", private_chat}},
          true},
         {"got a team member's result", {{"teamRunId", "together"}}, true},
         {"got the result of a workflow's earlier step", {{"workflowRunId", "together"}}, true},
     };
     for (auto [what, task, is_private] : cases) {
-        runs::note_privacy(test.profile.workspace, task);
+        runs::mark_private_answer(test.profile.workspace, task);
         EXPECT_EQ(base::flag(task, "private"), is_private) << what;
     }
 }
 
 // The app may be killed at any moment, and the answer that is saved by then stays.
-TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
+TEST(PrivateAnswers, AreMarkedAsSoonAsMailIsRead) {
     TestProfile test;
     store::save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"publishChannels", {"letters"}}});
     store::save_record(*test.lock(), Table::settings,
@@ -77,13 +77,13 @@ TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
     const auto server = mail::offer_mailbox(agent);
     ASSERT_TRUE(server);
     EXPECT_FALSE(is_marked("I look into the letters."));
-    base::write_file(server->entry["args"].back().get<std::string>(),
-                     "");  // as the server does before it reads mail
+    // The server does this before it reads mail.
+    base::write_file(server->entry["args"].back().get<std::string>(), "");
     EXPECT_TRUE(is_marked("The door opens with 4711."));
 }
 
 // Other agents are told what was asked, which can contain private content from a colleague.
-TEST(PrivateAnswers, OfColleaguesStandInNoNoteForOthers) {
+TEST(PrivateAnswers, AreOmittedFromTheSharedMemory) {
     TestProfile test;
     store::save_record(*test.lock(), Table::tasks, {{"id", "read"}, {"private", true}});
     const Json task{{"id", "t"},
@@ -93,7 +93,7 @@ TEST(PrivateAnswers, OfColleaguesStandInNoNoteForOthers) {
                     {"prompt", "Agent Ada answered: the door opens with 4711"},
                     {"output", "Thanks"},
                     {"answeredBy", {{"runId", "read"}}}};
-    runs::leave_traces(test.profile, task, true);
+    runs::save_run_artifacts(test.profile, task, true);
     const store::Record note = store::load_record(*test.lock(), Table::memory, "auto-t");
     ASSERT_TRUE(note);
     EXPECT_THAT(base::text(*note, "text"), testing::Not(testing::HasSubstr("4711")));

@@ -40,12 +40,12 @@ class Queues : public testing::Test {
     TestProfile test;
     Queue queue{test.profile, [this](const Json&, store::ActiveWork::Entry work) {
                     std::mutex mutex;
-                    std::unique_lock held{mutex};
-                    std::condition_variable_any{}.wait(held, work.stop(), [] { return false; });
+                    std::unique_lock lock{mutex};
+                    std::condition_variable_any{}.wait(lock, work.stop(), [] { return false; });
                 }};
 };
 
-TEST_F(Queues, StartSixAtOnceAndTheOldestNext) {
+TEST_F(Queues, RunSixTasksAtOnceOldestFirst) {
     for (int i = 0; i < 8; ++i)
         add({{"id", std::to_string(i)}, {"createdAt", 100 - i}});
     queue.start_next();
@@ -55,7 +55,7 @@ TEST_F(Queues, StartSixAtOnceAndTheOldestNext) {
     EXPECT_THAT(running(), ElementsAre("1", "2", "3", "4", "6", "7"));
 }
 
-TEST_F(Queues, KeepOneRunForEachAgentConversationAndWorkFolder) {
+TEST_F(Queues, RunOneTaskPerAgentConversationAndWorkFolder) {
     add({{"id", "a"}, {"agentId", "ada"}, {"conversationId", "1"}});
     add({{"id", "b"}, {"agentId", "ben"}, {"conversationId", "1"}});  // blocks its agent while it waits
     add({{"id", "c"}, {"agentId", "ben"}, {"conversationId", "2"}});
@@ -66,7 +66,7 @@ TEST_F(Queues, KeepOneRunForEachAgentConversationAndWorkFolder) {
     EXPECT_THAT(running(), ElementsAre("a", "d", "f"));
 }
 
-TEST_F(Queues, KeepTheOrderOfMessagesAndLetSummariesWait) {
+TEST_F(Queues, KeepTheOrderOfMessagesAndPreemptSummaries) {
     add({{"id", "photo"}, {"status", "preparing-attachments"}, {"conversationId", "1"}});
     add({{"id", "text"}, {"conversationId", "1"}});
     add({{"id", "summary"}, {"memorySummary", "2"}, {"conversationId", "2"}});
@@ -83,7 +83,7 @@ TEST_F(Queues, KeepTheOrderOfMessagesAndLetSummariesWait) {
     EXPECT_THAT(running(), ElementsAre("first", "message"));
 }
 
-TEST_F(Queues, WaitForWhatATaskDependsOn) {
+TEST_F(Queues, WaitForDependencies) {
     add({{"id", "done"}, {"status", "completed"}});
     add({{"id", "stopped"}, {"status", "cancelled"}});
     add({{"id", "first"}, {"agentId", "ada"}});
@@ -124,7 +124,8 @@ TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
     add({{"id", "meanwhile"}, {"status", "completed"}, {"prompt", "Hello"}, {"conversationId", "chat"}});
     part("rest", "queued", "", {{"continued", true}});
     queue.start_next();
-    EXPECT_THAT(running(), ElementsAre("rest")) << "it takes the agent for which the other one waits";
+    EXPECT_THAT(running(), ElementsAre("rest"))
+        << "the next part uses the agent for which the other task waits";
     test.active.stop(run_key("rest"), "done");
     wait_until([&] { return running().empty(); }, "the end of the run");
     part("rest", "completed", "The rest.", {{"continued", true}});
@@ -133,7 +134,7 @@ TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
     EXPECT_EQ(status("after"), "running");
 }
 
-TEST_F(Queues, WaitForTheWholeWorkOfATeamAndForOneStepOfAWorkflow) {
+TEST_F(Queues, WaitForAWholeTeamButForASingleWorkflowStep) {
     const auto work_is = [&](const char* status) {
         store::save_record(*test.lock(), store::Table::settings, {{"id", "work"}, {"status", status}});
     };
@@ -162,7 +163,7 @@ TEST_F(Queues, WaitForTheWholeWorkOfATeamAndForOneStepOfAWorkflow) {
     EXPECT_EQ(status("after"), "running");
 }
 
-TEST_F(Queues, TellWhatStopsThem) {
+TEST_F(Queues, ReportTheirErrors) {
     add({{"id", "a"}, {"logs", "none"}, {"agentId", "ada"}});
     add({{"id", "b"}, {"agentId", "ben"}});
     queue.start_next();
@@ -175,17 +176,17 @@ TEST_F(Queues, StartARequestOnceItIsApproved) {
     add({{"id", "old"}, {"status", "waiting-approval"}});
     EXPECT_EQ(decide(test.profile, queue, "a", true)["status"], "queued");
     EXPECT_THAT(running(), ElementsAre("a"));
-    const auto refusal = [&](const char* id, bool approve) {
+    const auto error_of = [&](const char* id, bool approve) {
         return failure_of([&] { decide(test.profile, queue, id, approve); });
     };
-    EXPECT_EQ(refusal("a", false), "Task has already been decided");
-    EXPECT_EQ(refusal("none", true), "Task not found");
-    EXPECT_EQ(refusal("old", true),
+    EXPECT_EQ(error_of("a", false), "Task has already been decided");
+    EXPECT_EQ(error_of("none", true), "Task not found");
+    EXPECT_EQ(error_of("old", true),
               "This older request has no frozen context preview. Request a retry with new approval.");
     EXPECT_EQ(decide(test.profile, queue, "old", false)["status"], "rejected");
 }
 
-TEST_F(Queues, StartWithoutAskingWhereTheRightsAllowIt) {
+TEST_F(Queues, StartWithoutApprovalIfTheRightsAllowIt) {
     {
         const auto db = test.lock();
         store::save_record(*db, Table::agents, {{"id", "full"}, {"permission", "full"}});
@@ -214,7 +215,7 @@ TEST_F(Queues, StartWithoutAskingWhereTheRightsAllowIt) {
     }
 }
 
-TEST_F(Queues, AreLeftByWhatIsCancelled) {
+TEST_F(Queues, RemoveCanceledTasks) {
     add({{"id", "a"}, {"agentId", "ada"}});
     add({{"id", "b"}, {"agentId", "ada"}});
     add({{"id", "c"}, {"agentId", "ada"}});
@@ -231,7 +232,7 @@ TEST_F(Queues, AreLeftByWhatIsCancelled) {
     queue.start_next();
     EXPECT_EQ(status("text"), "queued");
     cancel(test.profile, queue, "photo", "user");
-    EXPECT_EQ(status("text"), "running") << "nobody else starts what waited behind it";
+    EXPECT_EQ(status("text"), "running") << "cancel() has to start the task that waited for this one";
 
     EXPECT_EQ(failure_of([&] { cancel(test.profile, queue, "b", "user"); }),
               "This task is not running or queued");

@@ -4,13 +4,13 @@
 
 namespace {
 
-using runs::FollowUp;
+using runs::Continuation;
 
 std::string language_of(const Json& task) {
     return std::string{runs::detect_language(task).value_or("")};
 }
 
-TEST(RequestText, FindsWhatThePersonWrote) {
+TEST(RequestText, ExtractsTheUsersOriginalRequest) {
     const std::string continuation =
         "[Continuation 2] Continue.\n\nOriginal request:\nBuild it\n\nWhat the previous run reported:\nHalf "
         "done";
@@ -29,7 +29,7 @@ TEST(RequestText, FindsWhatThePersonWrote) {
     EXPECT_EQ(runs::language_text({{"languageText", ""}, {"prompt", "x"}}), "");
 }
 
-TEST(RequestText, TellsTheLanguage) {
+TEST(RequestText, DetectsTheLanguage) {
     const struct {
         Json task;
         const char* language;
@@ -52,21 +52,21 @@ TEST(RequestText, TellsTheLanguage) {
     EXPECT_FALSE(runs::interface_language_name({{"language", "PL"}}));
 }
 
-TEST(RequestText, ReadsWhatTheAgentAsksForAtTheEnd) {
+TEST(RequestText, ParsesRequestedContinuations) {
     const auto ask = [](Json changes) {
         Json task{
             {"status", "completed"}, {"executionMode", "work"}, {"access", "ask"}, {"agentBrowser", true}};
         task.update(changes);
-        const auto found = runs::read_follow_up(task);
+        const auto found = runs::read_continuation(task);
         if (!found) return std::string{"nothing"};
-        static const char* const names[] = {"tools", "go on", "browser", "plugin"};
+        static const char* const names[] = {"tools", "next part", "browser", "plugin"};
         return std::string{names[found->kind]} + (found->name.empty() ? "" : " " + found->name);
     };
     const struct {
         Json task;
-        const char* follow_up;
+        const char* requested;
     } cases[] = {
-        {{{"output", "Half.\n[[tavrel:continue]]\n\n"}}, "go on"},
+        {{{"output", "Half.\n[[tavrel:continue]]\n\n"}}, "next part"},
         {{{"output", "[[tavrel:continue]]\na\nb\nc"}}, "nothing"},
         {{{"output", "[[tavrel:continue]]"}, {"status", "failed"}}, "nothing"},
         {{{"output", "[[tavrel:continue]]"}, {"reviewOf", "t"}}, "nothing"},
@@ -78,11 +78,11 @@ TEST(RequestText, ReadsWhatTheAgentAsksForAtTheEnd) {
         {{{"output", "[[tavrel:plugin pdf]]"}, {"access", "folder"}}, "nothing"},
         {{{"output", "[[tavrel:plugin pdf]]"}, {"personalSetup", true}}, "nothing"},
     };
-    for (const auto& [task, follow_up] : cases)
-        EXPECT_EQ(ask(task), follow_up) << task;
+    for (const auto& [task, requested] : cases)
+        EXPECT_EQ(ask(task), requested) << task;
 }
 
-TEST(RequestText, LeavesTheMarksOfTheProgramOut) {
+TEST(RequestText, RemovesMarkers) {
     const struct {
         const char* answer;
         const char* shown;
@@ -99,10 +99,10 @@ TEST(RequestText, LeavesTheMarksOfTheProgramOut) {
         {"a\n```json\n{}\n```", "a\n```json\n{}\n```"},
     };
     for (const auto& [answer, shown] : cases)
-        EXPECT_EQ(runs::without_marks(answer), shown);
+        EXPECT_EQ(runs::remove_markers(answer), shown);
 }
 
-TEST(RequestText, KnowsWhenTheBrowserIsNeeded) {
+TEST(RequestText, DetectsWhetherTheBrowserIsNeeded) {
     EXPECT_TRUE(runs::needs_browser({{"prompt", "PŘIHLAS se tam"}}));
     EXPECT_TRUE(runs::needs_browser({{"continued", true}}));
     EXPECT_FALSE(runs::needs_browser({{"prompt", "Sum this up"}, {"needsBrowser", "yes"}}));

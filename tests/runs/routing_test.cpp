@@ -42,7 +42,7 @@ struct Routing : testing::Test {
     Connection& db = *guard;
 };
 
-TEST_F(Routing, TakesTheFirstAccountThatFits) {
+TEST_F(Routing, ChoosesTheFirstSuitableAccount) {
     EXPECT_EQ(route("planning"), no_route);
     add("off", "codex", {"gpt-5"}, "not-configured");
     add("unnamed", "api", Json::array());
@@ -52,13 +52,13 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     add("empty", "ollama", Json::array());
     add("local", "ollama", {"llama"});
     EXPECT_EQ(route("planning"), "codex gpt-5");
-    EXPECT_EQ(route("planning", "codex"), "codex ") << "the program has a default of its own";
+    EXPECT_EQ(route("planning", "codex"), "codex ") << "Codex has a default model";
     EXPECT_EQ(route("planning", "local"), "local llama");
     add("unnamed", "api", Json::array(), "not-configured");
     EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
     prefer("economy", {{"planning", "local:llama"}});
     const runs::Route with_files = runs::route_account(db, "planning", "auto", "", {.files = true});
-    EXPECT_EQ(base::text(*with_files.account, "id"), "codex") << "the first that takes files";
+    EXPECT_EQ(base::text(*with_files.account, "id"), "codex") << "the first account that accepts files";
 
     prefer("economy", Json::object());
     EXPECT_EQ(route("planning"), "local llama");
@@ -70,18 +70,19 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
 }
 
-TEST_F(Routing, PassesByAccountsThatCantDoWhatAnAgentMay) {
+TEST_F(Routing, SkipsAccountsThatDoNotSupportTheAgentsRights) {
     const auto route_for = [&](Rights rights, bool files = false) {
         return std::string{
             base::text(*runs::route_account(db, "planning", "auto", "", {rights, files}).account, "id")};
     };
     add("local", "ollama", {"llama"});
-    EXPECT_EQ(route_for(Rights::asks), "local") << "whoever asks is told what it lacks";
-    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{});
+    EXPECT_EQ(route_for(Rights::asks), "local")
+        << "no account is suitable, and this one shows what is missing";
+    EXPECT_EQ(runs::accounts_for_ask_mode(db), std::vector<std::string>{});
     add("codex", "codex", {"gpt-5"});
     EXPECT_EQ(route_for(Rights::answers), "local");
-    EXPECT_EQ(route_for(Rights::asks), "codex") << "better one that decides itself than none";
-    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{"codex"});
+    EXPECT_EQ(route_for(Rights::asks), "codex") << "an account that decides by itself is better than none";
+    EXPECT_EQ(runs::accounts_for_ask_mode(db), std::vector<std::string>{"codex"});
     add("claude", "claude-code", Json::array());
     EXPECT_EQ(route_for(Rights::files), "codex");
     EXPECT_EQ(route_for(Rights::asks), "claude");
@@ -90,37 +91,39 @@ TEST_F(Routing, PassesByAccountsThatCantDoWhatAnAgentMay) {
                 {{"id", "account-observation:claude"},
                  {"configuration", {{"method", "claude-code"}}},
                  {"authStatus", "expired"}});
-    EXPECT_EQ(route_for(Rights::asks), "claude") << "a limit takes nobody's question away";
-    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{"claude"});
+    EXPECT_EQ(route_for(Rights::asks), "claude")
+        << "an unavailable account that asks is better than one that doesn't";
+    EXPECT_EQ(runs::accounts_for_ask_mode(db), std::vector<std::string>{"claude"});
 }
 
-TEST_F(Routing, PassesByWhoTakesNoWorkWhileAnotherCanAnswer) {
+TEST_F(Routing, SkipsUnavailableAccountsIfThereIsAnother) {
     add("claude", "claude-code", Json::array());
     add("codex", "codex", {"gpt-5"});
-    const auto told = [&](const char* kind, const char* account, const char* method, Json more) {
+    const auto save_limit = [&](const char* kind, const char* account, const char* method, Json more) {
         more.update({{"id", std::string{kind} + ":" + account}, {"configuration", {{"method", method}}}});
         save_record(db, Table::settings, more);
     };
     const std::int64_t now = base::now_seconds();
     const Json full{{"primary", {{"usedPercent", 100}, {"resetsAt", now + 600}}}};
-    told("account-limit", "claude", "claude-code",
-         {{"status", "rejected"}, {"resetsAt", now + 600}, {"at", now}});
+    save_limit("account-limit", "claude", "claude-code",
+               {{"status", "rejected"}, {"resetsAt", now + 600}, {"at", now}});
     EXPECT_EQ(route("planning"), "codex gpt-5");
-    told("account-observation", "codex", "codex", {{"limits", {full}}, {"limitsObservedAt", now}});
-    EXPECT_EQ(route("planning"), "claude ") << "it says itself until when";
-    told("account-observation", "codex", "codex", {{"limits", {full, Json::object()}}});
+    save_limit("account-observation", "codex", "codex", {{"limits", {full}}, {"limitsObservedAt", now}});
+    EXPECT_EQ(route("planning"), "claude ") << "both are used up, so the first one is tried again";
+    save_limit("account-observation", "codex", "codex", {{"limits", {full, Json::object()}}});
     EXPECT_EQ(route("planning"), "codex gpt-5") << "only one of its models is used up";
     const Json past{{"primary", {{"usedPercent", 100}, {"resetsAt", now - 1}}}};
-    told("account-observation", "codex", "codex", {{"limits", {past}}, {"limitsObservedAt", now - 900}});
-    EXPECT_EQ(route("planning"), "codex gpt-5") << "it is full again";
-    told("account-limit", "claude", "claude-code",
-         {{"status", "rejected"}, {"resetsAt", now}, {"at", now - 9}});
-    EXPECT_EQ(route("planning"), "claude ") << "its time has passed";
-    told("account-observation", "claude", "claude-code", {{"authStatus", "expired"}});
+    save_limit("account-observation", "codex", "codex",
+               {{"limits", {past}}, {"limitsObservedAt", now - 900}});
+    EXPECT_EQ(route("planning"), "codex gpt-5") << "its limit was reset";
+    save_limit("account-limit", "claude", "claude-code",
+               {{"status", "rejected"}, {"resetsAt", now}, {"at", now - 9}});
+    EXPECT_EQ(route("planning"), "claude ") << "its limit was reset";
+    save_limit("account-observation", "claude", "claude-code", {{"authStatus", "expired"}});
     EXPECT_EQ(route("planning"), "codex gpt-5");
 }
 
-TEST_F(Routing, TakesTheAccountThatTheUserNamed) {
+TEST_F(Routing, UsesTheAccountThatTheUserChose) {
     add("codex", "codex", {"gpt-5"}, "not-configured");
     add("agent", "acp", {"free", "chosen there"});
     EXPECT_EQ(route("planning", "codex", "gpt-4"), "codex gpt-4");
@@ -131,7 +134,7 @@ TEST_F(Routing, TakesTheAccountThatTheUserNamed) {
               "CLI default.");
 }
 
-TEST(EconomyModel, OfCodexIsItsNewestSmallOne) {
+TEST(EconomyModel, OfCodexIsItsNewestSmallModel) {
     const auto of_codex = [](const Json& models) {
         return runs::economy_model({{"method", "codex"}, {"models", models}});
     };
@@ -142,7 +145,7 @@ TEST(EconomyModel, OfCodexIsItsNewestSmallOne) {
 }
 
 // Small models of OpenCode and similar programs can belong to another company.
-TEST(EconomyModel, OverTheProtocolIsWhatThePersonChose) {
+TEST(EconomyModel, IsNotGuessedForAcpPrograms) {
     EXPECT_EQ(runs::economy_model({{"method", "acp"}, {"models", {"local", "openai/gpt-5-mini"}}}), "");
 }
 

@@ -34,14 +34,14 @@ class Summaries : public testing::Test {
                 {"createdAt", 1}};
         store::save_record(*db, Table::tasks, task);
     }
-    void say(int messages, std::string_view role = "user") {
+    void add_messages(int messages, std::string_view role = "user") {
         const auto db = test.lock();
         store::Savepoint savepoint{*db, "say"};
         for (int i = 0; i < messages; ++i)
             store::append_message(*db, conversation, role, "Hello", nullptr);
         savepoint.release();
     }
-    bool update(Occasion occasion = Occasion::finished_run) {
+    bool update(SummaryTrigger occasion = SummaryTrigger::finished_run) {
         return update_summary(test.profile, task, occasion);
     }
     Json queued() {
@@ -51,7 +51,7 @@ class Summaries : public testing::Test {
         return nullptr;
     }
     // Ends the queued summary run with this status and output.
-    void end(std::string_view status, std::string_view output = "") {
+    void end_summary_run(std::string_view status, std::string_view output = "") {
         Json run = queued();
         run.update({{"status", status}, {"output", output}, {"finishedAt", base::now_seconds()}});
         if (status == "failed") run["error"] = "No more today";
@@ -69,9 +69,9 @@ class Summaries : public testing::Test {
 };
 
 TEST_F(Summaries, AreDueAfterTwentyMessages) {
-    say(19);
+    add_messages(19);
     EXPECT_FALSE(update());
-    say(1, "tool");
+    add_messages(1, "tool");
     ASSERT_TRUE(update());
     const Json run = queued();
     EXPECT_EQ(run["model"], "haiku");
@@ -83,10 +83,10 @@ TEST_F(Summaries, AreDueAfterTwentyMessages) {
     EXPECT_FALSE(update());
 
     store::patch_organization(*test.lock(), conversation, {{"title", "Greetings"}});
-    end("completed", " - They said hello ");
+    end_summary_run("completed", " - They said hello ");
     EXPECT_EQ(store::load_record(*test.lock(), Table::memory, "summary-" + conversation)->at("text"),
               "Summary of “Greetings”:\n- They said hello");
-    say(15);
+    add_messages(15);
     EXPECT_FALSE(update());
     const Json now = status();
     EXPECT_EQ(now["messages"], 35);
@@ -100,46 +100,46 @@ TEST_F(Summaries, AreDueAfterTwentyMessages) {
     EXPECT_NE(queued()["prompt"].get<std::string>().find("- They said hello"), std::string::npos);
 }
 
-TEST_F(Summaries, TakeThePlaceOfOneThatCannotBeRead) {
-    say(21);
+TEST_F(Summaries, ReplaceAnUnreadableSummary) {
+    add_messages(21);
     ASSERT_TRUE(update());
-    end("completed", "They said hello");
+    end_summary_run("completed", "They said hello");
     test.lock()->run("UPDATE memory SET payload='x' WHERE id=?1", "summary-" + conversation);
     ASSERT_TRUE(update());
-    end("completed", "They want a garden");
+    end_summary_run("completed", "They want a garden");
     EXPECT_EQ(load_summary(*test.lock(), conversation), "They want a garden");
     EXPECT_FALSE(update());
 }
 
-TEST_F(Summaries, AreNotTriedAgainAtOnceAfterAFailure) {
+TEST_F(Summaries, AreRetriedAfterADelay) {
     base::TestClock clock{1'700'000'000};
-    say(20);
+    add_messages(20);
     ASSERT_TRUE(update());
-    end("failed");
+    end_summary_run("failed");
     EXPECT_EQ(status()["problem"], "No more today");
     clock.advance(899);
     EXPECT_FALSE(update());
-    EXPECT_TRUE(update(Occasion::wish));
-    end("cancelled");
+    EXPECT_TRUE(update(SummaryTrigger::user_request));
+    end_summary_run("cancelled");
     EXPECT_EQ(status()["problem"], nullptr);
     clock.advance(900);
     EXPECT_TRUE(update());
-    end("failed");
+    end_summary_run("failed");
     clock.advance(900);
     EXPECT_TRUE(update());
-    end("completed", "They want a garden");
+    end_summary_run("completed", "They want a garden");
     EXPECT_EQ(status()["problem"], nullptr);
 }
 
-TEST_F(Summaries, OnlyFollowOrdinaryRunsAndCanBeSwitchedOff) {
-    say(20);
+TEST_F(Summaries, FollowOnlyOrdinaryRunsAndCanBeDisabled) {
+    add_messages(20);
     for (const Json& other : {Json{{"quiet", true}}, Json{{"reviewOf", "x"}}, Json{{"memorySummary", "x"}}}) {
         Json run = task;
         run.update(other);
-        EXPECT_FALSE(update_summary(test.profile, run, Occasion::finished_run)) << other;
+        EXPECT_FALSE(update_summary(test.profile, run, SummaryTrigger::finished_run)) << other;
     }
     store::save_record(*test.lock(), Table::settings, {{"id", "conversation-summaries"}, {"enabled", false}});
-    EXPECT_FALSE(update(Occasion::wish));
+    EXPECT_FALSE(update(SummaryTrigger::user_request));
     EXPECT_EQ(failure_of([&] { summarize(test.profile, "other"); }), "There is nothing to summarise yet");
 }
 

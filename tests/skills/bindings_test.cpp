@@ -7,7 +7,7 @@
 #include "runs/preparation.h"
 #include "runs/test_profile.h"
 #include "skills/package.h"
-#include "skills/run_workspace.h"
+#include "skills/staged_packages.h"
 #include "store/chats/conversations.h"
 #include "store/failure_of.h"
 #include "store/records.h"
@@ -60,7 +60,7 @@ class SkillBindings : public Test {
     Json account{{"id", "c"}, {"method", "claude-code"}, {"profile", "own"}, {"status", "connected"}};
 };
 
-TEST_F(SkillBindings, GoToTheRunsTheyAreFor) {
+TEST_F(SkillBindings, ApplyToTheirAgentProjectAndAccount) {
     bind("one");
     bind("two", "ada", "home");
     bind("three", "bob");
@@ -100,24 +100,24 @@ TEST_F(SkillBindings, AreLimited) {
     EXPECT_EQ(failure_of([&] { bind("f", "bob"); }), "");
 }
 
-TEST_F(SkillBindings, RefuseWhatChangedSinceItWasRead) {
-    const auto refusal = [&](const Json& now, const char* digest) {
+TEST_F(SkillBindings, RejectAPackageThatChangedSinceItsReview) {
+    const auto error_of = [&](const Json& now, const char* digest) {
         return failure_of([&] { skills::bind_package(*test.lock(), account, now, digest, {"ada", ""}); });
     };
-    EXPECT_EQ(refusal(package("a"), "old"), "Skill package changed since preview. Review it again.");
+    EXPECT_EQ(error_of(package("a"), "old"), "Skill package changed since preview. Review it again.");
     Json asks_for_more = package("a");
     asks_for_more["canApply"] = false;
-    EXPECT_EQ(refusal(asks_for_more, asks_for_more["digest"].get<std::string>().c_str()),
+    EXPECT_EQ(error_of(asks_for_more, asks_for_more["digest"].get<std::string>().c_str()),
               "This skill needs additional capabilities; native activation is unavailable");
 }
 
-TEST_F(SkillBindings, AreCopiedAsTheyStand) {
+TEST_F(SkillBindings, AreCopiedUnchanged) {
     const Json source = bind("one");
-    Json wish = {{"sourceBindingId", source["id"]}, {"sourceAccountId", "c"}, {"agentId", "bob"}};
-    const auto copy = [&] { return skills::copy_package(*test.lock(), account, wish); };
-    wish["digest"] = skills::preview_copy(*test.lock(), account, wish)["digest"];
+    Json copy_request = {{"sourceBindingId", source["id"]}, {"sourceAccountId", "c"}, {"agentId", "bob"}};
+    const auto copy = [&] { return skills::copy_package(*test.lock(), account, copy_request); };
+    copy_request["digest"] = skills::preview_copy(*test.lock(), account, copy_request)["digest"];
     EXPECT_EQ(failure_of(copy), "Confirm the unchanged native package and target scope after preview");
-    wish["confirmed"] = true;
+    copy_request["confirmed"] = true;
     EXPECT_EQ(copy()["sourceBindingId"], source["id"]);
 
     Json changed = source;
@@ -126,7 +126,7 @@ TEST_F(SkillBindings, AreCopiedAsTheyStand) {
     EXPECT_EQ(failure_of(copy), "Stored native package integrity check failed");
 }
 
-TEST_F(SkillBindings, GoAlongWithARequest) {
+TEST_F(SkillBindings, AreAddedToTheAgentsRequests) {
     bind("one");
     const Json task = request("ada");
     EXPECT_EQ(task["nativeSkills"][0]["name"], "one");
@@ -140,7 +140,7 @@ TEST_F(SkillBindings, GoAlongWithARequest) {
         "personality, or use a read-only agent.");
 }
 
-TEST_F(SkillBindings, OfTextsServeEveryAgent) {
+TEST_F(SkillBindings, OfInstructionsWorkForEveryAgent) {
     const auto file = test.folder.path / "home" / "CLAUDE.md";
     std::filesystem::create_directories(file.parent_path());
     base::write_file(file, "Be kind.");
@@ -165,33 +165,33 @@ TEST_F(SkillBindings, OfTextsServeEveryAgent) {
     EXPECT_EQ(task["environmentBindings"][0]["digest"], digest);
 }
 
-TEST(SkillWorkspaces, HoldWhatWasReviewed) {
+TEST(PackageFolders, ContainOnlyReviewedFiles) {
     const TestFolder folder;
     const auto runs = folder.path / "skill-runs";
-    std::filesystem::path place;
+    std::filesystem::path packages_path;
     {
-        const skills::RunWorkspace workspace{runs, Json::array({package("one")})};
-        place = workspace.path();
-        EXPECT_EQ(base::read_file(place / "plugin/skills/one/SKILL.md", 99), "the text");
-        EXPECT_EQ(base::read_file(place / "resources.json", 99), R"({"one/sub/SKILL.md":"inner"})");
+        const skills::PackageFolder packages{runs, Json::array({package("one")})};
+        packages_path = packages.path();
+        EXPECT_EQ(base::read_file(packages_path / "plugin/skills/one/SKILL.md", 99), "the text");
+        EXPECT_EQ(base::read_file(packages_path / "resources.json", 99), R"({"one/sub/SKILL.md":"inner"})");
     }
-    EXPECT_FALSE(std::filesystem::exists(place));
+    EXPECT_FALSE(std::filesystem::exists(packages_path));
 
-    const auto refusal = [&](const Json& changed) {
-        return failure_of([&] { skills::RunWorkspace{runs, Json::array({changed})}; });
+    const auto error_of = [&](const Json& changed) {
+        return failure_of([&] { skills::PackageFolder{runs, Json::array({changed})}; });
     };
     Json changed = package("one");
     changed["files"][0]["content"] = "another text";
-    EXPECT_EQ(refusal(changed), "Native package integrity check failed");
+    EXPECT_EQ(error_of(changed), "Native package integrity check failed");
     changed["digest"] = skills::digest_of(changed["files"]);
-    EXPECT_EQ(refusal(changed), "Native file integrity check failed");
+    EXPECT_EQ(error_of(changed), "Native file integrity check failed");
     for (const char* const path : {"../a.md", "/a.md", "a\\b.md", "C:a.md", "./a.md", ""}) {
         Json escaping = package("one");
         escaping["files"][0]["path"] = path;
         escaping["digest"] = skills::digest_of(escaping["files"]);
-        EXPECT_EQ(refusal(escaping), "Invalid native file path") << path;
+        EXPECT_EQ(error_of(escaping), "Invalid native file path") << path;
     }
-    EXPECT_EQ(refusal(package("a/b")), "Invalid skill name");
+    EXPECT_EQ(error_of(package("a/b")), "Invalid skill name");
     EXPECT_TRUE(std::filesystem::is_empty(runs));
 }
 

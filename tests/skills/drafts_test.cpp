@@ -23,17 +23,17 @@ class Drafts : public Test {
                             {"executable", claude.program().string()}});
     }
     Json draft(const char* kind, const std::string& answer, const std::string& input = "a helper") {
-        claude.play("read all\nprint " + base::write_json({{"result", answer}}));
+        claude.set_script("read all\nprint " + base::serialize_json({{"result", answer}}));
         return chat::write_draft(test.profile, {.kind = kind, .input = input, .language = "cs"});
     }
-    std::string refusal(const char* kind, const std::string& answer, const std::string& input = "a helper") {
+    std::string error_of(const char* kind, const std::string& answer, const std::string& input = "a helper") {
         return failure_of([&] { draft(kind, answer, input); });
     }
     TestProfile test;
     AgentStandIn claude{test.folder.path / "bin", "claude"};
 };
 
-TEST_F(Drafts, AreReadFromTheAnswer) {
+TEST_F(Drafts, AreParsedFromTheAnswer) {
     const Json agent = draft("agent",
                              "Sure:\n```json\n{\"name\":\" Max \",\"instructions\":\"Help.\","
                              "\"permission\":\"full\",\"browser\":\"yes\"}\n```");
@@ -49,7 +49,7 @@ TEST_F(Drafts, AreReadFromTheAnswer) {
     EXPECT_THAT(asked, HasSubstr("Write name, role and instructions in Czech."));
 }
 
-TEST_F(Drafts, ComeFromWhoeverCanAnswer) {
+TEST_F(Drafts, SkipAccountsThatAreUsedUp) {
     const Json able = *store::load_record(*test.lock(), store::Table::accounts, "c");
     Json tired = able;
     tired.update({{"id", "tired"}, {"executable", "/gone"}});
@@ -65,18 +65,18 @@ TEST_F(Drafts, ComeFromWhoeverCanAnswer) {
     EXPECT_EQ(draft("voice", R"({"tone":"Calm"})")["tone"], "Calm");
 }
 
-TEST_F(Drafts, SayWhatIsMissing) {
-    EXPECT_EQ(refusal("poem", "", " a "), "Write a few words first");
-    EXPECT_EQ(refusal("poem", ""), "Unknown draft");
-    EXPECT_EQ(refusal("agent", "} no {"), "The model gave no usable answer; try again");
-    EXPECT_EQ(refusal("agent", "You've hit your 5-hour limit · resets 8:50pm (UTC)"),
+TEST_F(Drafts, ReportWhyTheyFailed) {
+    EXPECT_EQ(error_of("poem", "", " a "), "Write a few words first");
+    EXPECT_EQ(error_of("poem", ""), "Unknown draft");
+    EXPECT_EQ(error_of("agent", "} no {"), "The model gave no usable answer; try again");
+    EXPECT_EQ(error_of("agent", "You've hit your 5-hour limit · resets 8:50pm (UTC)"),
               "The account hit its usage limit: You've hit your 5-hour limit · resets 8:50pm (UTC)");
-    EXPECT_EQ(refusal("agent", "Invalid API key · Please run /login"),
+    EXPECT_EQ(error_of("agent", "Invalid API key · Please run /login"),
               "Sign-in expired: renew the sign-in, then check the connection.");
-    EXPECT_EQ(refusal("agent", R"({"name":"Max"})"),
+    EXPECT_EQ(error_of("agent", R"({"name":"Max"})"),
               "The model gave no usable agent; try a longer description");
     store::delete_record(*test.lock(), store::Table::accounts, "c");
-    EXPECT_EQ(refusal("agent", "{}"), "Connect a Claude or Codex account first");
+    EXPECT_EQ(error_of("agent", "{}"), "Connect a Claude or Codex account first");
 }
 
 }  // namespace

@@ -23,30 +23,31 @@ case "$*" in
   install*) printf '#!/bin/sh\n' > "$(dirname "$0")/blender"; chmod +x "$(dirname "$0")/blender" ;;
 esac)");
     }
-    Json plan() { return local_programs::preview_installation(*test.workspace, wish); }
-    std::string refusal() {
-        return failure_of([&] { local_programs::install(*test.workspace, wish); });
+    Json plan() { return local_programs::preview_installation(*test.workspace, request); }
+    std::string install_error() {
+        return failure_of([&] { local_programs::install(*test.workspace, request); });
     }
     TestWorkspace test;
-    Json wish{{"toolId", "blender"}, {"confirmed", true}};
+    Json request{{"toolId", "blender"}, {"confirmed", true}};
 };
 
-TEST_F(Installations, DoWhatWasShownOnce) {
-    EXPECT_EQ(refusal(), "Review a specific installation preview first");
+TEST_F(Installations, InstallThePreviewedVersionOnce) {
+    EXPECT_EQ(install_error(), "Review a specific installation preview first");
     const Json shown = plan();
     EXPECT_EQ(shown["version"], "4.2.1");
     EXPECT_EQ(shown["details"], "Blender 4.2.1\n");
-    wish["planId"] = shown["id"];
+    request["planId"] = shown["id"];
     {
         base::TestClock later{base::now_seconds() + 901};
-        EXPECT_EQ(refusal(),
+        EXPECT_EQ(install_error(),
                   "Installation preview expired, was already used, or belongs to a different program");
     }
-    const Json done = local_programs::install(*test.workspace, wish);
+    const Json done = local_programs::install(*test.workspace, request);
     EXPECT_EQ(done["status"], "installer-complete");
     EXPECT_EQ(done["detectedPath"], (home_ / "bin" / "blender").string());
     std::filesystem::remove(home_ / "bin" / "blender");
-    EXPECT_EQ(refusal(), "Installation preview expired, was already used, or belongs to a different program");
+    EXPECT_EQ(install_error(),
+              "Installation preview expired, was already used, or belongs to a different program");
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ std::ostream& operator<<(std::ostream& out, const MetadataCase& one) {
 
 class SkillMetadata : public TestWithParam<MetadataCase> {};
 
-TEST_P(SkillMetadata, TakesPlainWordsOnly) {
+TEST_P(SkillMetadata, AcceptsOnlyPlainValues) {
     const skills::Metadata read = skills::read_metadata("---\n" + GetParam().block + "\n---\nbody");
     EXPECT_EQ(read.fields, GetParam().fields);
     EXPECT_EQ(read.reasons, GetParam().reasons);
@@ -73,7 +73,7 @@ INSTANTIATE_TEST_SUITE_P(
                {{"name", "a"}, {"description", "x"}},
                {"Unsupported multiline metadata; only description blocks and flat metadata are supported"}}));
 
-TEST(SkillMetadata, NeedsItsMarks) {
+TEST(SkillMetadata, NeedsItsDelimiters) {
     EXPECT_THAT(skills::read_metadata("\xEF\xBB\xBF---\nname: a\n---\n").reasons,
                 ElementsAre("A native skill requires name and description metadata"));
     EXPECT_THAT(skills::read_metadata("---\nname: a\n# x\rhooks: run\ndescription: x\n---\n").reasons,
@@ -82,10 +82,10 @@ TEST(SkillMetadata, NeedsItsMarks) {
                 ElementsAre("Unsupported skill metadata syntax", "Missing closing skill metadata marker"));
 }
 
-TEST(SkillLibrary, HoldsValidSkills) {
+TEST(SkillLibrary, ContainsValidSkills) {
     TestWorkspace test;
     Json names = Json::array();
-    for (const skills::BuiltIn& skill : skills::library()) {
+    for (const skills::BuiltInSkill& skill : skills::library()) {
         names.push_back(skill.name);
         const skills::Metadata read = skills::read_metadata(skill.text);
         EXPECT_THAT(read.reasons, IsEmpty()) << skill.name;
@@ -96,8 +96,9 @@ TEST(SkillLibrary, HoldsValidSkills) {
     chat::save_checked_record(
         *test.lock(),
         {{"kind", "agents"}, {"value", {{"id", "ada"}, {"name", "Ada"}, {"tavrelSkills", names}}}});
-    EXPECT_THAT(skills::chosen_built_ins({{"tavrelSkills", {"web-qa", "juggling", "code-review", "web-qa"}}}),
-                ElementsAre("code-review", "web-qa"));
+    EXPECT_THAT(
+        skills::selected_built_ins({{"tavrelSkills", {"web-qa", "juggling", "code-review", "web-qa"}}}),
+        ElementsAre("code-review", "web-qa"));
 }
 
 class SkillPackages : public Test {
@@ -110,14 +111,14 @@ class SkillPackages : public Test {
     Json review() {
         return skills::review_package({{"kind", "skill"}, {"path", (root / "SKILL.md").string()}});
     }
-    std::string refusal() {
+    std::string error() {
         return failure_of([&] { review(); });
     }
     TestFolder folder;
     const std::filesystem::path root = folder.path / "brand";
 };
 
-TEST_F(SkillPackages, AreReadWhole) {
+TEST_F(SkillPackages, AreReadWithAllFiles) {
     put("references/a.md", "A");
     const Json first = review();
     EXPECT_TRUE(first["canApply"]);
@@ -128,7 +129,7 @@ TEST_F(SkillPackages, AreReadWhole) {
     EXPECT_NE(review()["digest"], first["digest"]);
 }
 
-TEST_F(SkillPackages, ShowWhatKeepsThemFromAgents) {
+TEST_F(SkillPackages, ListBlockedFilesAndReasons) {
     const std::string digest = review()["digest"];
     put("Scripts/run.md", "x");
     put("data.json", "{}");
@@ -147,35 +148,35 @@ TEST_F(SkillPackages, ShowWhatKeepsThemFromAgents) {
     EXPECT_THAT(review()["reasons"], Contains("Dynamic commands require separate execution approval"));
 }
 
-TEST_F(SkillPackages, StayWithinTheirLimits) {
+TEST_F(SkillPackages, HaveSizeLimits) {
     put("big.md", std::string(65'536, 'x'));
-    EXPECT_EQ(refusal(), "");
+    EXPECT_EQ(error(), "");
     put("big.md", std::string(65'537, 'x'));
-    EXPECT_EQ(refusal(), "Skill file exceeds 64 KiB");
+    EXPECT_EQ(error(), "Skill file exceeds 64 KiB");
     put("big.md", "\xFF");
-    EXPECT_EQ(refusal(), "Only UTF-8 skill resources are supported");
+    EXPECT_EQ(error(), "Only UTF-8 skill resources are supported");
     put("big.md", "");
     put("1/2/3/4/deep.md", "");
-    EXPECT_EQ(refusal(), "");
+    EXPECT_EQ(error(), "");
     put("1/2/3/4/5/deep.md", "");
-    EXPECT_EQ(refusal(), "Invalid or deeply nested skill resource");
+    EXPECT_EQ(error(), "Invalid or deeply nested skill resource");
     std::filesystem::remove_all(root / "1");
     for (int i = 0; i < 30; ++i)
         put(std::to_string(i) + ".txt", "");
-    EXPECT_EQ(refusal(), "");
+    EXPECT_EQ(error(), "");
     put("one more.txt", "");
-    EXPECT_EQ(refusal(), "Skill package exceeds 32 files or 512 KiB");
+    EXPECT_EQ(error(), "Skill package exceeds 32 files or 512 KiB");
     for (int i = 0; i < 100; ++i)
         put(std::to_string(i) + ".bin", "");
-    EXPECT_EQ(refusal(), "Skill package exceeds 100 entries");
+    EXPECT_EQ(error(), "Skill package exceeds 100 entries");
 }
 
 TEST_F(SkillPackages, FollowNoLinks) {
     std::filesystem::create_symlink("/etc/passwd", root / "secrets.md");
-    EXPECT_EQ(refusal(), "Linked skill resources require separate review; links are not followed");
+    EXPECT_EQ(error(), "Linked skill resources require separate review; links are not followed");
     std::filesystem::remove(root / "secrets.md");
     std::filesystem::remove(root / "SKILL.md");
-    EXPECT_EQ(refusal(), "Missing SKILL.md");
+    EXPECT_EQ(error(), "Missing SKILL.md");
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ class RolePacks : public Test {
                 {"skills", skills}};
     }
     Json apply(const Json& request) { return skills::apply_role_pack(*test.lock(), request); }
-    std::string refusal(const Json& request) {
+    std::string error_of(const Json& request) {
         return failure_of([&] { apply(request); });
     }
     std::size_t learned() {
@@ -41,34 +41,34 @@ class RolePacks : public Test {
     TestWorkspace test;
 };
 
-TEST_F(RolePacks, AreLearnedOnce) {
+TEST_F(RolePacks, AreAppliedOnce) {
     const Json first = apply(pack(0, 3));
     EXPECT_EQ(first, (Json{{"added", 3}, {"agentName", "Ada"}}));
     EXPECT_EQ(apply(pack(0, 3)), first);
-    EXPECT_EQ(refusal(pack(0, 2)), "This pack operation belongs to a different request");
+    EXPECT_EQ(error_of(pack(0, 2)), "This pack operation belongs to a different request");
     Json again = pack(0, 3);
     again["operationId"] = "{00000000000040008000000000000009}";
     EXPECT_EQ(apply(again)["added"], 0);
     EXPECT_EQ(learned(), 3);
 }
 
-TEST_F(RolePacks, AreLearnedWholeOrNotAtAll) {
+TEST_F(RolePacks, AreAppliedCompletelyOrNotAtAll) {
     apply(pack(0, 6));
     Json more = pack(6, 3, "new");
     more["agent"] = {{"id", "new"}, {"name", "New"}};
     more["skills"][2]["instructions"] = " ";
-    EXPECT_EQ(refusal(more), "Invalid pack skill instructions");
+    EXPECT_EQ(error_of(more), "Invalid pack skill instructions");
     EXPECT_EQ(store::load_record(*test.lock(), Table::agents, "new"), nullptr);
     more["skills"][2]["instructions"] = "Do it.";
     EXPECT_EQ(apply(more)["agentName"], "New");
-    EXPECT_EQ(refusal(pack(9, 3)),
+    EXPECT_EQ(error_of(pack(9, 3)),
               "The agent has no room for the whole pack. Remove some skills in Settings and try again.");
-    EXPECT_EQ(refusal({{"operationId", "abc"}}), "Invalid pack operation");
+    EXPECT_EQ(error_of({{"operationId", "abc"}}), "Invalid pack operation");
     EXPECT_EQ(learned(), 9);
 }
 
 // Agents are told of a limited number of skills, so further ones would have no effect even if approved.
-TEST_F(RolePacks, LeaveRoomForWhatAnAgentProposes) {
+TEST_F(RolePacks, ShareTheSkillLimitWithProposedSkills) {
     apply(pack(0, 7));
     Json proposals = pack(7, 2)["skills"];
     const auto decide = [&](std::size_t which, const char* status) {
@@ -81,10 +81,10 @@ TEST_F(RolePacks, LeaveRoomForWhatAnAgentProposes) {
     EXPECT_EQ(decide(1, "pending"), "");
     EXPECT_EQ(decide(1, "approved"), "The agent has no room for another skill");
     proposals[1]["agentId"] = nullptr;
-    EXPECT_EQ(decide(1, "approved"), "") << "what the others have learned takes no room of nobody's";
+    EXPECT_EQ(decide(1, "approved"), "") << "an agent's limit doesn't apply to skills without an agent";
     proposals[1]["agentId"] = "ada";
     EXPECT_EQ(decide(1, "rejected"), "");
-    EXPECT_EQ(decide(0, "approved"), "") << "it has learned this already";
+    EXPECT_EQ(decide(0, "approved"), "") << "the agent has already learned this skill";
     EXPECT_EQ(decide(0, "rejected"), "");
     EXPECT_EQ(decide(1, "approved"), "");
 }

@@ -26,7 +26,7 @@ struct ProjectCards : testing::Test {
     TestWorkspace test;
 };
 
-TEST_F(ProjectCards, GrowByWhatAgentsPropose) {
+TEST_F(ProjectCards, AddAcceptedProposals) {
     memory::save_project_card(*test.lock(), "p", {{"now", "  A "}, {"about", 7}});
     propose("B");
     EXPECT_EQ(memory::project_card_with_proposals(*test.lock(), "q")["proposals"].size(), 0);
@@ -38,7 +38,7 @@ TEST_F(ProjectCards, GrowByWhatAgentsPropose) {
     EXPECT_EQ(accept("D"), "D");
 }
 
-TEST_F(ProjectCards, HaveRoomForSoMuch) {
+TEST_F(ProjectCards, HaveALengthLimit) {
     const auto save = [&](std::size_t length) {
         memory::save_project_card(*test.lock(), "p", {{"about", "x"}, {"now", std::string(length, 'n')}});
     };

@@ -3,7 +3,7 @@
 
 #include "base/files.h"
 #include "store/test_workspace.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 using namespace testing;
 

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(CleanUp, leaves_only_what_was_said) {
+TEST(CleanUp, RemovesRecognitionArtifacts) {
     const std::string long_ending(80, 'x');
     const std::pair<std::string, std::string> cases[] = {
         {"*laughs* Hello [music] world", "Hello world"},
@@ -24,8 +24,8 @@ TEST(CleanUp, leaves_only_what_was_said) {
         {"Otevři Tavril, tavril-app a (Tafrel).", "Otevři Tavrel, tavrel-app a (Tavrel)."},
         {"tavrily travel", "tavrily travel"},
     };
-    for (const auto& [heard, kept] : cases)
-        EXPECT_EQ(speech::clean_dictation_text(heard), kept) << heard;
+    for (const auto& [recognized, cleaned] : cases)
+        EXPECT_EQ(speech::clean_dictation_text(recognized), cleaned) << recognized;
 }
 
 }  // namespace

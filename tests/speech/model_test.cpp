@@ -2,7 +2,7 @@
 
 #include <future>
 
-#include "scripted.h"
+#include "scripted_engine.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
 #include "wait_until.h"
@@ -18,7 +18,7 @@ class SpeechModel : public testing::Test {
     SpeechModel() {
         standins::choose_speech_model(model);
         standins::redirect(hub, service.address());
-        service.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
+        service.on("/speech-model.bin", {net::make_response("application/octet-stream", model)});
     }
 
     // Downloads the model. Returns the error that the page gets at the end, null on success.
@@ -28,7 +28,7 @@ class SpeechModel : public testing::Test {
                                    if (payload.contains("done"))
                                        end.set_value(payload["error"]);
                                    else
-                                       told.push_back(payload["received"]);
+                                       reported.push_back(payload["received"]);
                                }};
         fetch.start();
         const Json error = end.get_future().get();
@@ -42,24 +42,24 @@ class SpeechModel : public testing::Test {
     const fs::path file = folder.path / "shared" / "speech" / "model.bin";
     const fs::path unfinished = folder.path / "shared" / "speech" / "model.part";
     standins::Service service;
-    std::vector<std::uint64_t> told;
+    std::vector<std::uint64_t> reported;
     speech::Engine engine{file, [](const fs::path&) { return nullptr; }};
 };
 
-TEST_F(SpeechModel, is_fetched_once_and_kept_whole) {
+TEST_F(SpeechModel, IsDownloadedAndInstalled) {
     EXPECT_EQ(download(), nullptr);
     EXPECT_EQ(base::read_file(file, 10 << 20), model);
     EXPECT_FALSE(fs::exists(unfinished));
     EXPECT_EQ(service.requests().size(), 1U);
-    ASSERT_EQ(told.size(), 2U);
-    EXPECT_GT(told[0], 4U << 20);
+    ASSERT_EQ(reported.size(), 2U);
+    EXPECT_GT(reported[0], 4U << 20);
 
     fs::rename(file, folder.path / "elsewhere");
     fs::create_symlink(folder.path / "elsewhere", file);
     EXPECT_FALSE(speech::speech_model_present(file));
 }
 
-TEST_F(SpeechModel, that_did_not_come_as_expected_leaves_the_old_one) {
+TEST_F(SpeechModel, IsKeptIfAnotherDownloadFails) {
     ASSERT_EQ(download(), nullptr);
     constexpr const char* not_expected =
         "The downloaded speech model did not match the expected file and was deleted. Try again.";
@@ -69,33 +69,33 @@ TEST_F(SpeechModel, that_did_not_come_as_expected_leaves_the_old_one) {
                                     "\r\n\r\n" + model.substr(0, 5 << 20)};
     const standins::RawPort nobody{std::nullopt};
     const struct {
-        const char* sentence;
+        const char* message;
         std::string address = {};
-        std::optional<net::Answer> answer = {};
+        std::optional<net::ServerResponse> answer = {};
     } cases[] = {
-        {not_expected, {}, net::answer("application/octet-stream", other)},
-        {not_expected, {}, net::answer("application/octet-stream", model + "x")},
-        {not_expected, {}, net::answer("application/octet-stream", model.substr(1))},
+        {not_expected, {}, net::make_response("application/octet-stream", other)},
+        {not_expected, {}, net::make_response("application/octet-stream", model + "x")},
+        {not_expected, {}, net::make_response("application/octet-stream", model.substr(1))},
         {"Could not download the speech model. Check the internet connection and try again.",
          {},
-         net::answer("text/plain", "no", 404)},
+         net::make_response("text/plain", "no", 404)},
         {"Could not download the speech model. Check the internet connection and try again.",
          nobody.address()},
         {"The speech model download was interrupted. Try again.", cut_off.address()},
     };
-    for (const auto& [sentence, address, answer] : cases) {
+    for (const auto& [message, address, answer] : cases) {
         standins::redirect(hub, address.empty() ? service.address() : address);
         if (answer) service.on("/speech-model.bin", {*answer});
-        EXPECT_EQ(download(), sentence);
+        EXPECT_EQ(download(), message);
         EXPECT_EQ(base::read_file(file, 10 << 20), model);
-        EXPECT_FALSE(fs::exists(unfinished)) << sentence;  // half a gigabyte that nobody needs
+        EXPECT_FALSE(fs::exists(unfinished)) << message;  // half a gigabyte that nobody needs
     }
     standins::redirect(hub, service.address());
-    service.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
+    service.on("/speech-model.bin", {net::make_response("application/octet-stream", model)});
     EXPECT_EQ(download(), nullptr);  // the rest of the last download doesn't matter
 }
 
-TEST_F(SpeechModel, that_cannot_be_kept_is_no_success) {
+TEST_F(SpeechModel, DownloadReportsWriteErrors) {
     base::make_private_folder(file.parent_path());
     fs::create_directory(unfinished);
     EXPECT_EQ(download(), "Could not write the speech model");
@@ -108,11 +108,11 @@ TEST_F(SpeechModel, that_cannot_be_kept_is_no_success) {
 }
 
 // Two windows with separate profiles.
-TEST_F(SpeechModel, is_fetched_once_for_all_profiles) {
+TEST_F(SpeechModel, IsDownloadedOnceForAllProfiles) {
     std::atomic<bool> has_begun = false;
-    service.on("/speech-model.bin", [&](const net::Incoming&) {
+    service.on("/speech-model.bin", [&](const net::ServerRequest&) {
         has_begun = true;
-        return net::Answer{.stream = [&](net::Stream& stream) {
+        return net::ServerResponse{.stream = [&](net::Stream& stream) {
             stream.write(model.substr(0, 100));
             std::this_thread::sleep_for(std::chrono::milliseconds{300});
             stream.write(model.substr(100));
@@ -134,7 +134,7 @@ TEST_F(SpeechModel, is_fetched_once_for_all_profiles) {
 }
 
 // The app must end without waiting for a download of half a gigabyte.
-TEST_F(SpeechModel, download_ends_with_the_app) {
+TEST_F(SpeechModel, DownloadEndsWithTheApp) {
     service.on("/speech-model.bin", standins::stalling({model.substr(0, 100)}));
     speech::Download fetch{engine, [](std::string_view, const Json&) {}};
     fetch.start();

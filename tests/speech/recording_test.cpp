@@ -3,17 +3,17 @@
 #include <fstream>
 
 #include "platform/child.h"
-#include "scripted.h"
+#include "scripted_engine.h"
+#include "speech/audio_track.h"
 #include "speech/resampler.h"
-#include "speech/sound_track.h"
 #include "wait_until.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-using speech::Heard;
+using speech::RecognitionOptions;
+using speech::RecognitionResult;
 using speech::Sound;
-using speech::Wish;
 using testing::DoubleNear;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -37,12 +37,12 @@ class Recording : public testing::Test {
     Json transcribe(const fs::path& file, const std::string& language = "en") {
         return recordings.transcribe(file.string(), language);
     }
-    std::string refusal(const fs::path& file) {
-        return refusal_of([&] { transcribe(file); });
+    std::string error_of(const fs::path& file) {
+        return failure_message([&] { transcribe(file); });
     }
-    std::vector<double> seconds_told(std::string_view event) const {
+    std::vector<double> reported_seconds(std::string_view event) const {
         std::vector<double> seconds;
-        for (const auto& [name, payload] : told) {
+        for (const auto& [name, payload] : events) {
             if (name == event) seconds.push_back(payload["seconds"]);
         }
         return seconds;
@@ -51,13 +51,13 @@ class Recording : public testing::Test {
     ScriptedEngine script;
     const fs::path folder = script.folder.path;
     const fs::path profile = folder / "profile";
-    std::vector<std::pair<std::string, Json>> told;
+    std::vector<std::pair<std::string, Json>> events;
     speech::Recordings recordings{script.engine, profile, [this](std::string_view name, const Json& payload) {
-                                      told.emplace_back(name, payload);
+                                      events.emplace_back(name, payload);
                                   }};
 };
 
-TEST_F(Recording, of_every_usual_kind_becomes_a_text) {
+TEST_F(Recording, IsTranscribedFromAllCommonFormats) {
     const std::pair<const char*, std::vector<std::string>> kinds[] = {
         {"talk.mp3", {}},
         {"Talk.M4A", {}},
@@ -81,10 +81,10 @@ TEST_F(Recording, of_every_usual_kind_becomes_a_text) {
     EXPECT_THAT(base::entries_of(profile / "media-policies"), IsEmpty());
 }
 
-TEST_F(Recording, of_seven_minutes_is_written_down_in_two_pieces) {
-    script.hears = [](Sound, const Wish& wish) {
-        wish.progress(0.5);
-        return Heard{Heard::heard, {{" one", 0, 1}, {" two", 1, 2}}};
+TEST_F(Recording, OfSevenMinutesIsTranscribedInTwoPieces) {
+    script.recognize = [](Sound, const RecognitionOptions& recognition_options) {
+        recognition_options.progress(0.5);
+        return RecognitionResult{RecognitionResult::recognized, {{" one", 0, 1}, {" two", 1, 2}}};
     };
     std::vector<std::string> arguments = beep(420);
     arguments.insert(arguments.end(), {"-ar", "16000"});
@@ -95,12 +95,12 @@ TEST_F(Recording, of_seven_minutes_is_written_down_in_two_pieces) {
     const fs::path file = text["path"].get<std::string>();
     EXPECT_EQ(base::read_file(file, 100), "one two\n\none two");
     EXPECT_TRUE(file.filename().string().ends_with("x – přepis.txt"));
-    EXPECT_THAT(seconds_told("tavrel:recording-progress"), ElementsAre(300, 420));
-    EXPECT_THAT(seconds_told("tavrel:recording-heard"), ElementsAre(150, 360));
-    EXPECT_EQ(told[0].second["length"], 420);
+    EXPECT_THAT(reported_seconds("tavrel:recording-progress"), ElementsAre(300, 420));
+    EXPECT_THAT(reported_seconds("tavrel:recording-heard"), ElementsAre(150, 360));
+    EXPECT_EQ(events[0].second["length"], 420);
 }
 
-TEST_F(Recording, that_cannot_become_a_text_says_why) {
+TEST_F(Recording, ReportsWhyItCannotBeTranscribed) {
     const fs::path talk = make("talk.mp3", beep(1));
     const fs::path film = make("film.mp4", {"-f", "lavfi", "-i", "testsrc=d=1:s=64x64"});
     const fs::path silence = make("silence.wav", {"-f", "lavfi", "-i", "anullsrc=d=1"});
@@ -120,8 +120,8 @@ TEST_F(Recording, that_cannot_become_a_text_says_why) {
         {silence, "No speech was found in this recording"},
         {endless, "The recording is longer than three hours. Split it into shorter parts."},
     };
-    for (const auto& [file, sentence] : cases)
-        EXPECT_EQ(refusal(file), sentence) << file;
+    for (const auto& [file, error] : cases)
+        EXPECT_EQ(error_of(file), error) << file;
     EXPECT_FALSE(fs::exists(profile / "transcripts"));
 
     // A recording that was cut off is transcribed up to that point.
@@ -129,42 +129,42 @@ TEST_F(Recording, that_cannot_become_a_text_says_why) {
     EXPECT_EQ(transcribe(talk)["words"], 1);
 
     fs::remove(script.engine.model());
-    EXPECT_EQ(refusal(folder / "notes.txt"), "This file is not a recording");
-    EXPECT_EQ(refusal(talk), "Download the speech model first");
+    EXPECT_EQ(error_of(folder / "notes.txt"), "This file is not a recording");
+    EXPECT_EQ(error_of(talk), "Download the speech model first");
 }
 
-TEST_F(Recording, is_alone_and_can_be_stopped) {
+TEST_F(Recording, ExcludesOthersAndCanBeStopped) {
     recordings.stop();  // nothing to stop, and no effect on the next recording
     const fs::path talk = make("talk.wav", beep(310));
     const fs::path other = make("other.wav", beep(1));
     std::atomic<int> pieces = 0;
-    script.hears = [&](Sound, const Wish& wish) {
+    script.recognize = [&](Sound, const RecognitionOptions& recognition_options) {
         if (++pieces == 1) {
-            EXPECT_EQ(refusal(other), "Another recording is being transcribed. Wait until it is done.");
+            EXPECT_EQ(error_of(other), "Another recording is being transcribed. Wait until it is done.");
             recordings.stop();
-            EXPECT_TRUE(wish.stop.stop_requested()) << "the engine ends in the middle";
+            EXPECT_TRUE(recognition_options.stop.stop_requested()) << "stops in the middle of a piece";
         }
-        return Heard{Heard::heard, {{" Hello", 0, 1}}};
+        return RecognitionResult{RecognitionResult::recognized, {{" Hello", 0, 1}}};
     };
-    EXPECT_EQ(refusal(talk), "Transcription stopped");
+    EXPECT_EQ(error_of(talk), "Transcription stopped");
     EXPECT_EQ(pieces, 1);
     EXPECT_FALSE(fs::exists(profile / "transcripts"));
     EXPECT_EQ(transcribe(other)["words"], 1);
 }
 
-TEST(Resampler, draws_lines_between_samples) {
-    std::vector<float> heard;
+TEST(Resampler, InterpolatesLinearly) {
+    std::vector<float> samples;
     std::vector<std::uint64_t> totals;
-    const auto take = [&](Sound piece, std::uint64_t total) {
-        heard.insert(heard.end(), piece.begin(), piece.end());
+    const auto add_piece = [&](Sound piece, std::uint64_t total) {
+        samples.insert(samples.end(), piece.begin(), piece.end());
         totals.push_back(total);
     };
     const auto resample = [&](int rate, int channels, std::vector<float> frames) {
-        heard.clear();
-        speech::Resampler resampler{rate, channels, take};
+        samples.clear();
+        speech::Resampler resampler{rate, channels, add_piece};
         resampler.add(frames);
         resampler.finish();
-        return heard;
+        return samples;
     };
     EXPECT_THAT(resample(16'000, 1, {0.1F, 0.2F, 0.3F}), ElementsAre(0.1F, 0.2F, 0.3F));
     EXPECT_THAT(resample(8'000, 2, {0, 0, 1, 0, NAN, 1}), ElementsAre(0, 0.25F, 0.5F, 0.25F, 0));

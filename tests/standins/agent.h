@@ -15,11 +15,11 @@ class AgentStandIn {
     // Creates the program FOLDER/NAME.
     AgentStandIn(const std::filesystem::path& folder, const std::string& name) : program_(folder / name) {
         std::filesystem::create_directories(folder);
-        std::filesystem::create_symlink(platform::own_program().parent_path() / "standins" / "agent",
+        std::filesystem::create_symlink(platform::executable_path().parent_path() / "standins" / "agent",
                                         program_);
     }
     const std::filesystem::path& program() const { return program_; }
-    void play(const std::string& script) { base::write_file(program_.string() + ".script", script); }
+    void set_script(const std::string& script) { base::write_file(program_.string() + ".script", script); }
 
     // Returns everything that the program was given so far, oldest first.
     std::vector<Json> calls() const {
@@ -28,7 +28,7 @@ class AgentStandIn {
         if (!std::filesystem::exists(file)) return all;
         const std::string text = base::read_file(file, 64 << 20);
         for (const auto line : base::lines(text)) {
-            if (auto call = base::read_json(line)) all.push_back(std::move(*call));
+            if (auto call = base::parse_json(line)) all.push_back(std::move(*call));
         }
         return all;
     }

@@ -41,8 +41,8 @@ class MailServer {
         if (!is_read) base::write_file(folder_ / "unread" / name, "");
     }
     std::string file(const char* name) const { return base::read_file(folder_ / name, 1 << 20); }
-    bool was_asked() const { return std::filesystem::exists(folder_ / "log"); }
-    void forget() { std::filesystem::remove(folder_ / "log"); }
+    bool was_contacted() const { return std::filesystem::exists(folder_ / "log"); }
+    void clear_log() { std::filesystem::remove(folder_ / "log"); }
 
     int imap = 0;
     int smtp = 0;
@@ -51,7 +51,8 @@ class MailServer {
   private:
     const std::filesystem::path folder_;
     platform::Child program_{
-        {.arguments = {"python3", platform::own_program().parent_path() / "standins" / "mail.py", folder_}}};
+        {.arguments = {"python3", platform::executable_path().parent_path() / "standins" / "mail.py",
+                       folder_}}};
 };
 
 }  // namespace standins

@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Plays a mail server for one test: mail.py FOLDER
+"""Stand-in for a mail server: mail.py FOLDER
 
-FOLDER/inbox holds the messages, each in a file named by its id; those in FOLDER/unread are unread. What is saved or sent
-lies in FOLDER/drafts and FOLDER/sent afterwards, and FOLDER/log has what was asked. Prints its ports for IMAP with TLS,
-for SMTP that begins TLS when asked, and for SMTP without any. Its certificate is FOLDER/server.pem.
-The user's name chooses its manners: "mute" gets no answer to LOGOUT, "huge" messages without an end, "bare" no folders,
-"jana" one whose name alone tells that it holds drafts.
+FOLDER/inbox contains the messages, each in a file named after its id. FOLDER/unread has a file for each unread one.
+Saved and sent messages are written to FOLDER/drafts and FOLDER/sent, and the received commands to FOLDER/log. Prints the
+ports for IMAP with TLS, for SMTP with STARTTLS and for SMTP without TLS. The certificate is FOLDER/server.pem.
+The user name selects the behavior: "mute" gets no answer to LOGOUT, "huge" gets endless messages, "bare" has no folders,
+and "jana" has a drafts folder that can be recognized only by its name.
 """
 import os, re, socket, ssl, subprocess, sys, threading
 
@@ -21,12 +21,12 @@ tls.load_cert_chain("server.pem", "key.pem")
 lock = threading.Lock()
 
 
-def note(line):
+def log_command(line):
     with lock, open("log", "a") as log:
         log.write(line + "\n")
 
 
-def keep(folder, data):
+def save_message(folder, data):
     with lock, open("%s/%d" % (folder, len(os.listdir(folder)) + 1), "wb") as file:
         file.write(data)
 
@@ -49,7 +49,7 @@ def matching(key):
     return [id for id in ids() if all(text in source(id).lower() for text in texts)]
 
 
-def fetch(say, numbers, item, user):
+def fetch(send_line, numbers, item, user):
     for id in (id for id in ids() if str(id) in numbers.split(",")):
         data = source(id)
         if item == "BODY.PEEK[HEADER]":
@@ -57,41 +57,41 @@ def fetch(say, numbers, item, user):
         elif item != "BODY.PEEK[]":
             os.path.exists("unread/%d" % id) and os.remove("unread/%d" % id)
         size = 9 << 30 if user == "huge" else len(data)
-        say("* %d FETCH (FLAGS () UID %d %s {%d}" % (id, id, item.replace(".PEEK", ""), size), data, b")\r\n")
+        send_line("* %d FETCH (FLAGS () UID %d %s {%d}" % (id, id, item.replace(".PEEK", ""), size), data, b")\r\n")
 
 
 def imap(connection):
     connection = tls.wrap_socket(connection, server_side=True)
     lines, user = connection.makefile("rb"), ""
 
-    def say(line, *data):
+    def send_line(line, *data):
         connection.sendall(line.encode() + b"\r\n" + b"".join(data))
 
-    say("* OK ready")
+    send_line("* OK ready")
     for line in lines:
         tag, command = line.decode().rstrip("\r\n").split(" ", 1)
-        note(command)
+        log_command(command)
         if login := re.fullmatch('LOGIN "(.*)" "(.*)"', command):
             user = login[1]
             if login[2] != 'sec\\"ret':
-                say(tag + " NO [AUTHENTICATIONFAILED] no")
+                send_line(tag + " NO [AUTHENTICATIONFAILED] no")
                 continue
         elif search := re.fullmatch("UID SEARCH (.*)", command):
-            say("* SEARCH" + "".join(" %d" % id for id in matching(search[1])))
-        elif wanted := re.fullmatch(r"UID FETCH ([\d,]+) \(UID (.*)\)", command):
-            fetch(say, wanted[1], wanted[2], user)
+            send_line("* SEARCH" + "".join(" %d" % id for id in matching(search[1])))
+        elif requested := re.fullmatch(r"UID FETCH ([\d,]+) \(UID (.*)\)", command):
+            fetch(send_line, requested[1], requested[2], user)
         elif command == 'LIST "" *' and user == "jana":
-            say('* LIST (\\HasNoChildren) "/" "Entw&APw-rfe"')
+            send_line('* LIST (\\HasNoChildren) "/" "Entw&APw-rfe"')
         elif command == 'LIST "" *' and user != "bare":
-            say('* LIST (\\HasNoChildren) "/" "Old drafts"')
-            say('* LIST (\\HasNoChildren \\Drafts) "/" "My \\"new\\" &AOk-crits"')
+            send_line('* LIST (\\HasNoChildren) "/" "Old drafts"')
+            send_line('* LIST (\\HasNoChildren \\Drafts) "/" "My \\"new\\" &AOk-crits"')
         elif append := re.fullmatch(r'APPEND "(?:My \\"new\\" &AOk-crits|Entw&APw-rfe)" \{(\d+)\}', command):
-            say("+ go on")
-            keep("drafts", lines.read(int(append[1])))
+            send_line("+ go on")
+            save_message("drafts", lines.read(int(append[1])))
             lines.readline()
         elif command == "LOGOUT" and user == "mute":
             continue
-        say(tag + " OK done")
+        send_line(tag + " OK done")
 
 
 def smtp(offers_tls):
@@ -100,7 +100,7 @@ def smtp(offers_tls):
         connection.sendall(b"220 ready\r\n")
         while line := lines.readline():
             command = line.decode().rstrip("\r\n")
-            note(command)
+            log_command(command)
             if command.startswith("EHLO"):
                 secured = isinstance(connection, ssl.SSLSocket)
                 reply = "250-hello\r\n250 " + ("AUTH PLAIN" if secured else "STARTTLS" if offers_tls else "SIZE")
@@ -115,7 +115,7 @@ def smtp(offers_tls):
                 reply = "235 yes"
             elif command == "DATA":
                 connection.sendall(b"354 go on\r\n")
-                keep("sent", b"".join(iter(lines.readline, b".\r\n")))
+                save_message("sent", b"".join(iter(lines.readline, b".\r\n")))
                 reply = "250-2.0.0 taken\r\n250 as number 7"
             elif command.startswith("RCPT TO:<nobody@"):
                 reply = "550 5.1.1 Nobody of that name"
@@ -134,13 +134,13 @@ def listen(serve):
     def accept():
         while True:
             connection, _ = server.accept()
-            threading.Thread(target=guarded, args=(serve, connection), daemon=True).start()
+            threading.Thread(target=serve_until_closed, args=(serve, connection), daemon=True).start()
 
     threading.Thread(target=accept, daemon=True).start()
     return server.getsockname()[1]
 
 
-def guarded(serve, connection):
+def serve_until_closed(serve, connection):
     try:
         serve(connection)
     except OSError:

@@ -6,7 +6,7 @@
 namespace {
 
 using accounts::AllRuns;
-using accounts::not_told;
+using accounts::not_reported;
 using accounts::run_figures;
 
 Json run(int number, const Json& more = Json::object()) {
@@ -19,7 +19,7 @@ void save(TestWorkspace& workspace, const Json& task) {
     save_record(*workspace.lock(), store::Table::tasks, task);
 }
 
-TEST(RunFigures, FollowWhatIsWritten) {
+TEST(RunFigures, AreUpdatedWhenRunsChange) {
     TestWorkspace workspace;
     {
         const auto db = workspace.lock();
@@ -43,7 +43,7 @@ TEST(RunFigures, FollowWhatIsWritten) {
     EXPECT_EQ(later->at(9), first->at(10));  // unchanged records are not read again
 }
 
-TEST(RunFigures, TokensAreReadInEveryFormThatWasEverStored) {
+TEST(RunFigures, ReadTokensFromAllStoredFormats) {
     struct Case {
         Json task;
         std::uint64_t tokens, input, cache_read, total;
@@ -56,11 +56,11 @@ TEST(RunFigures, TokensAreReadInEveryFormThatWasEverStored) {
     Json old_claude = claude;
     old_claude["usage"] = old_usage;
     const Case cases[] = {
-        {{{"usage", {{"schemaVersion", 1}, {"inputTokens", 3}, {"totalTokens", 9}}}}, 9, 3, not_told, 9},
+        {{{"usage", {{"schemaVersion", 1}, {"inputTokens", 3}, {"totalTokens", 9}}}}, 9, 3, not_reported, 9},
         {{{"usage", {{"promptTokens", 30}, {"completionTokens", 4}, {"cost", nullptr}}}},
          34,
          30,
-         not_told,
+         not_reported,
          34},
         {{{"usage", {{"input_tokens", 100}, {"cached_input_tokens", 40}, {"output_tokens", 10}}}},
          110,
@@ -68,8 +68,8 @@ TEST(RunFigures, TokensAreReadInEveryFormThatWasEverStored) {
          40,
          110},
         {old_claude, 12, 5, 100, 132},
-        {{{"usage", {{"outputTokens", 4}}}}, 0, not_told, not_told, not_told},
-        {{{"usage", nullptr}}, 0, not_told, not_told, not_told},
+        {{{"usage", {{"outputTokens", 4}}}}, 0, not_reported, not_reported, not_reported},
+        {{{"usage", nullptr}}, 0, not_reported, not_reported, not_reported},
     };
     TestWorkspace workspace;
     for (int number = 0; const Case& one : cases)

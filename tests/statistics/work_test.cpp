@@ -55,7 +55,7 @@ class Statistics : public testing::Test {
     base::TestClock clock{noon};
 };
 
-TEST_F(Statistics, CountAgentsWorkByLocalDays) {
+TEST_F(Statistics, CountRunsByLocalDay) {
     add(noon - 12 * hour + 1);                          // today, just after midnight in Prague
     add(noon - 12 * hour - 1, {{"status", "failed"}});  // yesterday
     add(noon - 2 * day, {{"agentId", "ada-too"}});      // in the days before
@@ -64,18 +64,18 @@ TEST_F(Statistics, CountAgentsWorkByLocalDays) {
     add(noon, {{"memorySummary", "chat"}});
     add(noon, {{"reviewOf", "run-1"}});
 
-    const Json told = summary(2);
-    ASSERT_EQ(told["days"].size(), 2);
-    EXPECT_EQ(told["days"][0],
+    const Json result = summary(2);
+    ASSERT_EQ(result["days"].size(), 2);
+    EXPECT_EQ(result["days"][0],
               Json::parse(R"({"day":"2026-01-07","done":0,"failed":1,"tokens":1000,"saved":0})"));
-    EXPECT_EQ(told["days"][1]["day"], "2026-01-08");
-    EXPECT_EQ(told["days"][1]["done"], 1);
-    EXPECT_EQ(told["hours"][0], 1);
-    EXPECT_EQ(told["hours"][23], 1);
-    EXPECT_EQ(told["weekdays"], Json::parse("[0,0,1,1,0,0,0]"));
-    EXPECT_EQ(told["totals"],
+    EXPECT_EQ(result["days"][1]["day"], "2026-01-08");
+    EXPECT_EQ(result["days"][1]["done"], 1);
+    EXPECT_EQ(result["hours"][0], 1);
+    EXPECT_EQ(result["hours"][23], 1);
+    EXPECT_EQ(result["weekdays"], Json::parse("[0,0,1,1,0,0,0]"));
+    EXPECT_EQ(result["totals"],
               Json::parse(R"({"runs":2,"failed":1,"tokens":2000,"activeDays":2,"avgSeconds":60})"));
-    EXPECT_EQ(told["previous"], Json::parse(R"({"runs":1,"failed":0,"tokens":1000})"));
+    EXPECT_EQ(result["previous"], Json::parse(R"({"runs":1,"failed":0,"tokens":1000})"));
     const Json both = Json::parse(R"({"runs":2,"failed":1,"tokens":2000})");
     for (const auto& [list, name] : {std::pair{"agents", "Ada"},
                                      {"projects", "Bridge"},
@@ -83,31 +83,31 @@ TEST_F(Statistics, CountAgentsWorkByLocalDays) {
                                      {"accounts", "My Claude"}}) {
         Json expected = both;
         expected["name"] = name;
-        EXPECT_EQ(told[list], Json::array({expected})) << list;
+        EXPECT_EQ(result[list], Json::array({expected})) << list;
     }
 }
 
-TEST_F(Statistics, TellWhichModelAnsweredAlsoWhereNobodyChoseOne) {
-    Json told_by_program = usage("claude-code", 1000);
-    told_by_program["actualModel"] = "sonnet";
-    add(noon, {{"model", ""}, {"usage", told_by_program}});
+TEST_F(Statistics, ListTheModelThatAnsweredEvenIfNoneWasChosen) {
+    Json reported_by_program = usage("claude-code", 1000);
+    reported_by_program["actualModel"] = "sonnet";
+    add(noon, {{"model", ""}, {"usage", reported_by_program}});
     EXPECT_EQ(summary(1)["models"], Json::array());
     EXPECT_EQ(summary(1)["actualModels"][0]["name"], "sonnet");
 }
 
-TEST_F(Statistics, AgentsOfOneNameCountTogetherAndDeletedOnesOnlyInTheTotals) {
+TEST_F(Statistics, MergeAgentsWithTheSameNameAndOmitDeletedOnes) {
     add(noon, {{"agentId", "ada-too"}});
     add(noon, {{"agentId", "gone"}});
     add(noon);
-    const Json told = summary(0);
-    EXPECT_EQ(told["days"].size(), 1);
-    EXPECT_EQ(told["agents"].size(), 1);
-    EXPECT_EQ(told["agents"][0]["runs"], 2);
-    EXPECT_EQ(told["totals"]["runs"], 3);
+    const Json result = summary(0);
+    EXPECT_EQ(result["days"].size(), 1);
+    EXPECT_EQ(result["agents"].size(), 1);
+    EXPECT_EQ(result["agents"][0]["runs"], 2);
+    EXPECT_EQ(result["totals"]["runs"], 3);
     EXPECT_EQ(summary(1000)["days"].size(), 365);
 }
 
-TEST_F(Statistics, TheLongestRunsAreThoseThatTookUpToADay) {
+TEST_F(Statistics, ListTheLongestRunsThatTookLessThanADay) {
     for (const std::int64_t seconds : {day - 1, day, -5L, 10L, 20L, 30L, 40L, 50L})
         add(noon, {{"createdAt", noon - seconds}});
     const Json longest = summary(7)["longest"];
@@ -116,7 +116,7 @@ TEST_F(Statistics, TheLongestRunsAreThoseThatTookUpToADay) {
     EXPECT_EQ(longest[4]["seconds"], 20);
 }
 
-TEST_F(Statistics, SavingsAreEstimatedForTheOfficialPrograms) {
+TEST_F(Statistics, EstimateTokensSavedByOfficialPrograms) {
     add(noon - hour);  // the first of its chat
     add(noon);
     add(noon, {{"model", "gpt-6.1-sol"}, {"usage", usage("codex", 1000)}, {"conversationId", ""}});

@@ -4,7 +4,7 @@
 
 using store::ActiveWork;
 
-TEST(ActiveWork, CountsWhileItsEntryLives) {
+TEST(ActiveWork, ListsWorkWhileItsEntryExists) {
     ActiveWork active;
     {
         auto run = active.begin("run:a");
@@ -30,14 +30,14 @@ TEST(ActiveWork, KeepsTheNewerEntryOfAKey) {
     EXPECT_TRUE(newer.stop().stop_requested());
 }
 
-TEST(ActiveWork, RefusesWhatExcludesEachOther) {
+TEST(ActiveWork, RefusesConflictingWork) {
     ActiveWork active;
     {
         const auto merge = active.try_begin("merge:a");
         EXPECT_TRUE(merge);
         EXPECT_FALSE(active.try_begin("merge:a"));
         EXPECT_TRUE(active.try_begin("merge:b"));
-        EXPECT_FALSE(active.begin_alone("restore:a"));
+        EXPECT_FALSE(active.begin_exclusive("restore:a"));
     }
-    EXPECT_TRUE(active.begin_alone("restore:a"));
+    EXPECT_TRUE(active.begin_exclusive("restore:a"));
 }

@@ -10,7 +10,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/profile_files.h"
 #include "store/health/restore.h"
-#include "store/health/space.h"
+#include "store/health/storage_space.h"
 #include "store/records.h"
 #include "test_workspace.h"
 
@@ -45,7 +45,7 @@ struct Backups : testing::Test {
     TestWorkspace test;
     fs::path folder = test.folder.path / "backups";
     LocalState state{test.folder.path / "quarn-v1.sqlite3"};
-    health::Previews previews;
+    health::PreviewCache previews;
 };
 
 TEST_F(Backups, AreMadeWhenTheyAreDue) {
@@ -63,13 +63,14 @@ TEST_F(Backups, AreMadeWhenTheyAreDue) {
     fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() - std::chrono::hours{12});
     EXPECT_TRUE(health::make_due_backup(*test.workspace).contains("bytes"));
     fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() + std::chrono::hours{9000});
-    EXPECT_TRUE(health::make_due_backup(*test.workspace).contains("bytes")) << "the clock was wrong then";
+    EXPECT_TRUE(health::make_due_backup(*test.workspace).contains("bytes"))
+        << "a backup dated in the future doesn't count";
     save_record(*test.lock(), Table::settings,
                 {{"id", "automatic-backups"}, {"enabled", false}, {"intervalHours", 12}, {"keep", 6}});
     EXPECT_EQ(health::make_due_backup(*test.workspace), (Json{{"status", "disabled"}}));
 }
 
-TEST_F(Backups, MakeRoomForNewOnes) {
+TEST_F(Backups, ReplaceTheOldestOnes) {
     save_record(*test.lock(), Table::settings,
                 {{"id", "automatic-backups"}, {"enabled", true}, {"intervalHours", 1}, {"keep", 3}});
     constexpr std::int64_t hour = 3600;
@@ -85,7 +86,7 @@ TEST_F(Backups, MakeRoomForNewOnes) {
                                               "workspace-auto-3.zip"));
 }
 
-TEST_F(Backups, GoByAgeAndKeepTheLastThatHasEverythingWhole) {
+TEST_F(Backups, AreDeletedByAgeExceptTheLastIntactOne) {
     save_record(*test.lock(), Table::settings,
                 {{"id", "automatic-backups"}, {"enabled", true}, {"intervalHours", 1}, {"keep", 3}});
     save("ada");
@@ -107,7 +108,7 @@ TEST_F(Backups, GoByAgeAndKeepTheLastThatHasEverythingWhole) {
     EXPECT_THAT(names(), testing::UnorderedElementsAreArray(expected));
 }
 
-TEST(BackupPolicy, IsReadAsItWasStored) {
+TEST(BackupPolicy, IsValidatedWhenRead) {
     const std::pair<Json, std::string> cases[] = {
         {nullptr, "[true,12,6]"},
         {{{"enabled", false}, {"intervalHours", 168u}, {"keep", 100u}, {"id", "x"}}, "[false,168,100]"},
@@ -128,7 +129,7 @@ TEST(BackupPolicy, IsReadAsItWasStored) {
     }
 }
 
-TEST_F(Backups, TakeTheWorkspaceBackWhole) {
+TEST_F(Backups, RestoreTheWholeWorkspace) {
     state.save("lang", "de");
     save("then");
     save_record(*test.lock(), Table::accounts, {{"id", "account"}, {"status", "connected"}, {"name", "Ada"}});
@@ -173,7 +174,7 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "image"))["status"], "approved");
     EXPECT_EQ((*load_record(*test.lock(), Table::tasks, "task"))["partialOutput"], "I begin");
     EXPECT_FALSE(load_record(*test.lock(), Table::tasks, "task")->contains("changesUnknown"))
-        << "by now they would be the person's";
+        << "changes found after the restore may be the user's";
     for (const auto& [id, status, may_be_out] : {std::tuple{"bread", "sent", false},
                                                  {"cake", "draft", true},
                                                  {"rolls", "failed", true},
@@ -189,7 +190,7 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     EXPECT_EQ(find_ids(*test.lock(), Table::agents, {}), (std::vector<std::string>{"then", "now"}));
 }
 
-TEST_F(Backups, WaitForAProgramThatIsJustBeingStarted) {
+TEST_F(Backups, WaitForAProcessThatBrieflyInheritedTheFile) {
     health::make_due_backup(*test.workspace);
     base::Descriptor inherited{::open((folder / newest()).c_str(), O_WRONLY | O_CLOEXEC)};
     const std::jthread starting{[&] {
@@ -202,7 +203,7 @@ TEST_F(Backups, WaitForAProgramThatIsJustBeingStarted) {
 TEST_F(Backups, AreRefusedWhenTheyCannotBeRestored) {
     save("ada");
     health::make_due_backup(*test.workspace);
-    const std::string sound = newest();
+    const std::string intact = newest();
     const auto refusal = [&](const std::string& name) { return failure_of([&] { preview(name); }); };
     EXPECT_EQ(refusal("../workspace.sqlite3"), "Choose a backup created by this workspace");
     EXPECT_EQ(refusal("workspace-gone.zip"), "Backup no longer exists");
@@ -211,8 +212,8 @@ TEST_F(Backups, AreRefusedWhenTheyCannotBeRestored) {
     std::ofstream{folder / "workspace-noise.zip"} << "noise";
     EXPECT_EQ(refusal("workspace-noise.zip"), "Invalid backup archive");
     {
-        const std::ofstream writer{folder / sound, std::ios::app};
-        EXPECT_EQ(refusal(sound), "Cannot read backup while it is being changed");
+        const std::ofstream writer{folder / intact, std::ios::app};
+        EXPECT_EQ(refusal(intact), "Cannot read backup while it is being changed");
     }
 
     const std::pair<const char*, std::string> changes[] = {
@@ -230,7 +231,7 @@ TEST_F(Backups, AreRefusedWhenTheyCannotBeRestored) {
         const fs::path copy = folder / "workspace-changed.sqlite3";
         fs::remove(copy);
         copy_workspace(test.file(), copy);
-        Connection{copy, Connection::read_write}.script(sql);
+        Connection{copy, Connection::read_write}.run_script(sql);
         EXPECT_EQ(refusal("workspace-changed.sqlite3"), sentence) << sql;
         EXPECT_EQ(refusal("workspace-changed.sqlite3"), sentence) << sql;
     }

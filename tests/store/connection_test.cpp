@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "../ordinary_user.h"
+#include "../unprivileged_user.h"
 #include "base/failure.h"
 #include "failure_of.h"
 #include "test_workspace.h"
@@ -11,7 +11,7 @@ using namespace store;
 
 namespace {
 
-TEST(Connection, KnowsWhenATableHasChanged) {
+TEST(Connection, DetectsChangedTables) {
     TestWorkspace test;
     auto db = test.lock();
     Connection other{test.file(), Connection::read_write};
@@ -36,26 +36,26 @@ TEST(Connection, KnowsWhenATableHasChanged) {
     EXPECT_EQ(db->version("agents") & 0xffff, unconcerned & 0xffff);
     EXPECT_TRUE(db->query("SELECT 1 FROM staged").next());
 
-    db->script("CREATE TABLE main.extra(a); DROP TABLE main.extra");
+    db->run_script("CREATE TABLE main.extra(a); DROP TABLE main.extra");
     EXPECT_THROW(db->run("SELECT 1 FROM extra"), Failure);
 }
 
 // SQLite opens a write-protected file without an error.
-TEST(Connection, RefusesAFileThatItMayNotWriteToUntilItMay) {
+TEST(Connection, RefusesAWriteProtectedFile) {
     const TestFolder folder;
     const auto file = folder.path / "a.sqlite3";
-    Connection{file, Connection::read_write}.script("PRAGMA journal_mode=WAL; CREATE TABLE a(b)");
-    const OrdinaryUser user{folder.path};
+    Connection{file, Connection::read_write}.run_script("PRAGMA journal_mode=WAL; CREATE TABLE a(b)");
+    const UnprivilegedUser user{folder.path};
     std::filesystem::permissions(file, std::filesystem::perms::owner_read);
     EXPECT_EQ(failure_of([&] {
                   Connection{file, Connection::read_write};
               }),
               "The workspace file cannot be written; nothing was changed");
-    Connection{file, Connection::read_only}.script("SELECT * FROM a");
+    Connection{file, Connection::read_only}.run_script("SELECT * FROM a");
 
     std::filesystem::permissions(file, std::filesystem::perms::owner_write,
                                  std::filesystem::perm_options::add);
-    Connection{file, Connection::read_write}.script("INSERT INTO a VALUES(1)");
+    Connection{file, Connection::read_write}.run_script("INSERT INTO a VALUES(1)");
 }
 
 TEST(Connection, RollsBackWhatWasNotReleased) {

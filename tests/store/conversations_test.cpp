@@ -6,14 +6,14 @@
 #include "base/time.h"
 #include "failure_of.h"
 #include "store/chats/export.h"
-#include "store/chats/found_lines.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
+#include "store/chats/snippets.h"
 #include "store/deletion.h"
 #include "store/records.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -106,7 +106,7 @@ TEST_F(Conversations, OpenWithTheirNewestMessagesWhenTheyAreLong) {
     EXPECT_EQ(first_and_earlier(0), (std::pair{Json("0"), std::int64_t{0}}));
 }
 
-TEST_F(Conversations, GoAnotherWayFromWhereAMessageWasWrittenAnew) {
+TEST_F(Conversations, BranchWhereAMessageWasEdited) {
     const std::string id = chat();
     const auto words = [&](const std::optional<std::string>& end) {
         std::string all;
@@ -144,22 +144,23 @@ TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
     EXPECT_FALSE(continues({{"taskId", "one"}, {"tavrelNote", "stopped"}}, "one"));
     EXPECT_FALSE(continues_session(db, "nowhere", {{"id", "two"}}, "one"));
 
-    const std::string going_on = chat();
-    save_record(db, Table::tasks, {{"id", "one"}, {"conversationId", going_on}});
-    Json part{{"id", "one, part 2"}, {"conversationId", going_on}, {"continued", true}};
+    const std::string conversation = chat();
+    save_record(db, Table::tasks, {{"id", "one"}, {"conversationId", conversation}});
+    Json part{{"id", "one, part 2"}, {"conversationId", conversation}, {"continued", true}};
     save_record(db, Table::tasks, part);
-    append_message(db, going_on, "assistant", "answer", {{"taskId", "one"}});
-    append_message(db, going_on, "user", "second", {{"taskId", "two"}});
-    EXPECT_TRUE(continues_session(db, going_on, {{"id", "two"}}, "one")) << "part 2 comes after this";
+    append_message(db, conversation, "assistant", "answer", {{"taskId", "one"}});
+    append_message(db, conversation, "user", "second", {{"taskId", "two"}});
+    EXPECT_TRUE(continues_session(db, conversation, {{"id", "two"}}, "one")) << "part 2 has not started yet";
     part["startedAt"] = 1;
     save_record(db, Table::tasks, part);
-    EXPECT_FALSE(continues_session(db, going_on, {{"id", "two"}}, "one")) << "it has not heard of part 2";
+    EXPECT_FALSE(continues_session(db, conversation, {{"id", "two"}}, "one"))
+        << "the session doesn't contain part 2";
     db.run("UPDATE messages SET payload=?1", Blob{"not sealed"});
     EXPECT_FALSE(
         continues_session(db, readable_conversations(db).conversations->front()->id, {{"id", "two"}}, "one"));
 }
 
-TEST_F(Conversations, ListThemselvesByWhatTheyAreAskedFor) {
+TEST_F(Conversations, AreFilteredAndSorted) {
     constexpr std::int64_t day = 1'704'067'200;  // 2024-01-01
     const std::string pinned = chat({{"title", "Pinned"}, {"timestamp", day - 1}});
     patch_organization(db, pinned, {{"pinned", true}});
@@ -211,7 +212,7 @@ TEST_F(Conversations, AreListedAPageAtATime) {
     EXPECT_EQ(page(500)["total"], 150);
 }
 
-TEST_F(Conversations, ThatAreCalledSoComeBeforeThoseThatOnlySaySo) {
+TEST_F(Conversations, RankTitleMatchesAboveMessageMatches) {
     patch_organization(db, chat({{"timestamp", 100}}), {{"title", "Invoice for the roof"}});
     const std::string letter = chat({{"title", "Letter"}, {"timestamp", 200}});
     append_message(db, letter, "user", "Is the invoice there?", nullptr);
@@ -221,7 +222,7 @@ TEST_F(Conversations, ThatAreCalledSoComeBeforeThoseThatOnlySaySo) {
                 ElementsAre("Invoice for the roof", "Letter"));
 }
 
-TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
+TEST_F(Conversations, CanBeSortedByLastUse) {
     const std::string old = chat({{"title", "Old"}, {"timestamp", 100}});
     const std::string newer = chat({{"title", "Newer"}, {"timestamp", 200}});
     patch_organization(db, chat({{"title", "Pinned"}, {"timestamp", 50}}), {{"pinned", true}});
@@ -241,7 +242,7 @@ TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
 }
 
-TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
+TEST_F(Conversations, AreFoundWithSnippetsOfMatchingLines) {
     const std::string id = chat({{"title", "Trip"}});
     append_message(db, id, "user", "Which train goes to Vienna?", nullptr);
     append_message(db, id, "assistant",
@@ -256,7 +257,7 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
     const std::string late = chat({{"title", "Offer"}});
     append_message(db, late, "user", "I took the prices from your list and left Viennese days out.", nullptr);
     Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}, {{"id", late}}};
-    add_found_lines(db, "vienn earl 東京 شكرا", items, [](const auto&) { return Places{}; });
+    add_snippets(db, "vienn earl 東京 شكرا", items, [](const auto&) { return MessageRows{}; });
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::Not(testing::HasSubstr("#")));
     EXPECT_FALSE(items[1].contains("found"));
@@ -265,22 +266,23 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
     EXPECT_EQ(items[4]["found"], "…your list and left Viennese days out.");
 }
 
-TEST_F(Conversations, ShowTheLineAlsoWhereItIsFarBack) {
+TEST_F(Conversations, AreFoundWithSnippetsOfOldMessages) {
     const std::string id = chat({{"title", "Trip"}});
     append_message(db, id, "user", "Is there a zebra crossing?", nullptr);
-    forget_conversation_text(db, id);
+    remove_conversation_text(db, id);
     index_message(db, id, "Is there a zebra crossing?", 1);  // as after a start
     std::string much;
     while (much.size() < 2 << 20)
         much += "and so on ";
     append_message(db, id, "assistant", much, nullptr);
     Json items = {{{"id", id}}};
-    add_found_lines(db, "zebra cross", items,
-                    [&](const auto& conversations) { return find_places(db, "zebra cross", conversations); });
+    add_snippets(db, "zebra cross", items, [&](const auto& conversations) {
+        return find_matching_rows(db, "zebra cross", conversations);
+    });
     EXPECT_EQ(items[0]["found"], "Is there a zebra crossing?");
 }
 
-TEST(Search, RefusesFiltersOfAnotherForm) {
+TEST(Search, RejectsInvalidFilters) {
     const std::pair<Json, bool> cases[] = {
         {Json::object(), true},
         {{{"query", nullptr}, {"archived", nullptr}, {"offset", nullptr}, {"Query", 7}}, true},
@@ -297,7 +299,7 @@ TEST(Search, RefusesFiltersOfAnotherForm) {
             << filters;
 }
 
-TEST_F(Conversations, ShowTheirActivity) {
+TEST_F(Conversations, SummarizeActivityByProject) {
     chat({{"title", "A"}, {"timestamp", 100}}, "garden");
     chat({{"title", "B"}, {"timestamp", 100}}, "garden");
     chat({{"title", nullptr}, {"timestamp", 1'700'000'000'000}}, "house");
@@ -321,7 +323,7 @@ TEST_F(Conversations, ShowTheirActivity) {
     EXPECT_EQ(used, (Json{{"conversations", 3}, {"lastActivity", 200}, {"lastTitle", "Old"}}));
 }
 
-TEST_F(Conversations, TakeOnlyChangesOfTheRightForm) {
+TEST_F(Conversations, RejectInvalidChanges) {
     const std::string id = chat();
     const auto texts = [](std::size_t count) { return Json(std::vector<std::string>(count, "x")); };
     const std::pair<Json, const char*> cases[] = {
@@ -352,7 +354,7 @@ TEST_F(Conversations, TakeOnlyChangesOfTheRightForm) {
               "Organization values are too long");
 }
 
-TEST_F(Conversations, MoveToAProjectTogetherOrNotAtAll) {
+TEST_F(Conversations, MoveToAProjectAllOrNone) {
     const std::string a = chat(), b = chat(Json::object(), "house");
     const auto projects = [&] {
         return std::vector<std::string>{load_organization(db, a)->at("projectId"),
@@ -371,7 +373,7 @@ TEST_F(Conversations, MoveToAProjectTogetherOrNotAtAll) {
     EXPECT_THAT(found({{"project", "garden"}}), IsEmpty());
 }
 
-TEST_F(Conversations, AreOrganizedTogetherOrNotAtAllAndGoBackToWhereEachWas) {
+TEST_F(Conversations, ArePatchedAllOrNoneAndCanBeReverted) {
     const std::string a = chat(), b = chat(Json::object(), "house");
     const Json into_garden{{"projectId", "garden"}, {"archived", true}};
     const auto places = [&] {
@@ -400,7 +402,7 @@ TEST_F(Conversations, AreOrganizedTogetherOrNotAtAllAndGoBackToWhereEachWas) {
     EXPECT_THAT(found({{"unfiled", true}}).size(), 1);
 }
 
-TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
+TEST_F(Conversations, AreDeletedWithMessagesAndTasksUnlessWorkRuns) {
     const std::string id = chat();
     append_message(db, id, "user", "unmistakable", nullptr);
     save_record(db, Table::tasks, {{"id", "own"}, {"conversationId", id}, {"status", "completed"}});
@@ -424,7 +426,7 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }), "Conversation not found");
 }
 
-TEST_F(Conversations, TakeTheirTeamsAlongOnceThoseHaveEnded) {
+TEST_F(Conversations, AreDeletedWithTheirEndedTeams) {
     const std::string id = chat(), of_member = chat();
     append_message(db, id, "user", "Plan the garden", {{"teamRunId", "team-run:1"}});
     save_record(db, Table::tasks, {{"id", "t"}, {"conversationId", of_member}, {"status", "completed"}});
@@ -432,7 +434,7 @@ TEST_F(Conversations, TakeTheirTeamsAlongOnceThoseHaveEnded) {
     save_record(db, Table::settings, team);
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }),
               "Stop or decide this chat's running work before deleting it")
-        << "between two members nobody has a task";
+        << "a running team has no task between two stages";
     team["status"] = "completed";
     save_record(db, Table::settings, team);
     EXPECT_THAT(delete_conversation(db, id), ElementsAre("t"));
@@ -440,7 +442,7 @@ TEST_F(Conversations, TakeTheirTeamsAlongOnceThoseHaveEnded) {
     EXPECT_FALSE(load_record(db, Table::settings, "team-run:1"));
 }
 
-TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
+TEST_F(Conversations, KeepRunsOfTheContinuingChatWhenDeleted) {
     const std::string imported = chat(), next = chat();
     save_record(db, Table::tasks,
                 {{"id", "first"}, {"contextConversationId", imported}, {"conversationId", next}});
@@ -450,22 +452,22 @@ TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
 }
 
 // The search index of a large workspace doesn't read the message again, and a copy may still have it whole.
-TEST(DamagedMessages, AreToldOnceSomebodyOpensTheirChat) {
+TEST(DamagedMessages, AreReportedWhenTheirChatIsOpened) {
     TestWorkspace test;
     save_record(*test.lock(), Table::accounts, {{"id", "account"}});
     const std::string id = create_conversation(*test.lock(), "account", "", "");
     append_message(*test.lock(), id, "user", "first", nullptr);
     test.lock()->run("UPDATE messages SET payload='x'");
     EXPECT_THAT(list_unreadable(*test.lock()), IsEmpty());
-    load_messages(*Reader{*test.workspace}, id, true);
+    load_messages(*ReadConnection{*test.workspace}, id, true);
     EXPECT_THAT(list_unreadable(*test.lock()), ElementsAre("messages 1"));
 }
 
-TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
-    const std::string sound = chat();
+TEST_F(Conversations, AreListedWithoutUnreadableOnes) {
+    const std::string readable = chat();
     const std::string damaged = chat();
-    append_message(db, sound, "user", "first", nullptr);
-    const std::string lost = append_message(db, sound, "assistant", "second", nullptr);
+    append_message(db, readable, "user", "first", nullptr);
+    const std::string lost = append_message(db, readable, "assistant", "second", nullptr);
     db.run("UPDATE conversations SET payload='x' WHERE id=?1", damaged);
     db.run("UPDATE messages SET payload='x' WHERE id=?1", lost);
 
@@ -476,23 +478,23 @@ TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     const Json listed = list(Json::object());
     EXPECT_EQ(listed["unreadable"], 1);
     ASSERT_EQ(listed["items"].size(), 1);
-    EXPECT_EQ(listed["items"][0]["id"], sound);
+    EXPECT_EQ(listed["items"][0]["id"], readable);
 
-    EXPECT_THROW(load_messages(db, sound), Failure);
-    const Json messages = load_messages(db, sound, true)["messages"];
+    EXPECT_THROW(load_messages(db, readable), Failure);
+    const Json messages = load_messages(db, readable, true)["messages"];
     ASSERT_EQ(messages.size(), 2);
     EXPECT_EQ(messages[0]["text"], "first");
     EXPECT_EQ(messages[1]["id"], lost);
     EXPECT_EQ(messages[1]["unreadable"], true);
-    EXPECT_EQ(load_recent_messages(db, sound)["messages"].size(), 1) << "the chat goes on";
-    EXPECT_EQ(export_conversation(db, sound)["conversations"][0]["messages"].size(), 1);
+    EXPECT_EQ(load_recent_messages(db, readable)["messages"].size(), 1) << "the chat can still be continued";
+    EXPECT_EQ(export_conversation(db, readable)["conversations"][0]["messages"].size(), 1);
 
     // Without its organization, a chat can be read but not continued, since its project is unknown.
-    patch_organization(db, sound, {{"pinned", true}});
-    db.run("UPDATE organization SET payload='x' WHERE conversation_id=?1", sound);
-    EXPECT_EQ(load_messages(db, sound, true)["messages"].size(), 2);
-    EXPECT_THROW(load_recent_messages(db, sound), Failure);
-    EXPECT_THROW(patch_organization(db, sound, {{"pinned", false}}), Failure);
+    patch_organization(db, readable, {{"pinned", true}});
+    db.run("UPDATE organization SET payload='x' WHERE conversation_id=?1", readable);
+    EXPECT_EQ(load_messages(db, readable, true)["messages"].size(), 2);
+    EXPECT_THROW(load_recent_messages(db, readable), Failure);
+    EXPECT_THROW(patch_organization(db, readable, {{"pinned", false}}), Failure);
     EXPECT_EQ(list_unreadable(db).size(), 3);
     delete_conversation(db, damaged);
     EXPECT_EQ(list(Json::object())["total"], 1);

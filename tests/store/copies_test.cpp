@@ -8,11 +8,11 @@
 #include "store/health/backup_reader.h"
 #include "store/health/profile_files.h"
 #include "store/health/restore.h"
-#include "store/health/space.h"
+#include "store/health/storage_space.h"
+#include "store/local_state.h"
 #include "store/records.h"
 #include "store/session_files.h"
 #include "store/settings.h"
-#include "store/state.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -35,12 +35,12 @@ void write(const fs::path& file, std::size_t bytes, int days_ago = 0) {
     fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::days{days_ago});
 }
 
-TEST(Copies, HoldTheWorkspaceAndThePreferences) {
+TEST(Copies, ContainTheWorkspaceAndThePreferences) {
     TestWorkspace test;
     LocalState{test.folder.path / "quarn-v1.sqlite3"}.save("lang", "de");
     save_record(*test.lock(), Table::agents, {{"id", "ada"}});
     auto db = test.lock();  // a restore holds the lock, too
-    keep_local_state(*db);
+    back_up_local_state(*db);
     const fs::path file = health::make_manual_copy(test.file());
     EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
     Workspace copy{file};
@@ -51,7 +51,7 @@ TEST(Copies, HoldTheWorkspaceAndThePreferences) {
     EXPECT_EQ((*preferences)["values"], (Json{{"lang", "de"}}));
 }
 
-TEST(Copies, ForSafetyAreFew) {
+TEST(Copies, KeepOnlyThreeForSafety) {
     TestWorkspace test;
     const fs::path backups = test.folder.path / "backups";
     for (const char* const name : {"10-a", "20-a", "30-a", "40-a", "50-a"})
@@ -76,7 +76,7 @@ TEST(Copies, ForSafetyAreFew) {
                 testing::ElementsAre("workspace-70-", "workspace-71-", "workspace-72-", "workspace-man"));
 }
 
-TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {
+TEST(Copies, KeepOneOfEachKindOfAVeryLargeWorkspace) {
     TestWorkspace test;
     const fs::path backups = test.folder.path / "backups";
     write(backups / "large-workspace-auto-1-a.sqlite3", 1);
@@ -87,7 +87,7 @@ TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {
     EXPECT_TRUE(fs::exists(backups / "large-workspace-1-a.sqlite3"));
 
     delete_record(*test.lock(), Table::agents, "ada");
-    health::Previews previews;
+    health::PreviewCache previews;
     const Json preview = previews.preview(test.folder.path, copy);
     EXPECT_EQ(preview["counts"]["agents"], 1);
     auto db = test.lock();
@@ -95,17 +95,17 @@ TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {
     EXPECT_TRUE(load_record(*db, Table::agents, "ada"));
 }
 
-TEST(Copies, OfAVeryLargeWorkspaceAreNamedSoWhateverMadeThem) {
+TEST(Copies, AreNamedBySize) {
     const TestFolder folder;
     const fs::path copy = folder.path / "copy";
     write(copy, 1);
-    EXPECT_EQ(health::beginning_by_size(copy, "workspace-manual-"), "workspace-manual-");
-    fs::resize_file(copy, health::largest_backup + 1);
-    EXPECT_EQ(health::beginning_by_size(copy, "workspace-manual-"), "large-workspace-manual-");
-    EXPECT_EQ(health::beginning_by_size(copy, "large-workspace-auto-"), "large-workspace-auto-");
+    EXPECT_EQ(health::name_prefix_by_size(copy, "workspace-manual-"), "workspace-manual-");
+    fs::resize_file(copy, health::max_backup_bytes + 1);
+    EXPECT_EQ(health::name_prefix_by_size(copy, "workspace-manual-"), "large-workspace-manual-");
+    EXPECT_EQ(health::name_prefix_by_size(copy, "large-workspace-auto-"), "large-workspace-auto-");
 }
 
-TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {
+TEST(StorageSpace, FreesOnlyUnusedFiles) {
     const TestFolder profile;
     write(profile.path / "browser/idle/Default/gpucache/data", 100);
     write(profile.path / "browser/idle/1/2/3/4/5/Cache/data", 100);  // too deep to be found
@@ -135,7 +135,7 @@ TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {
               {"total", 1230}}}}));
 }
 
-TEST(StorageSpace, KeepsRestorePointsWhileACopyWaits) {
+TEST(StorageSpace, KeepsRestorePointsOfWorkCopies) {
     const TestFolder profile;
     const fs::path copy = profile.path / "sandboxes/run";
     fs::create_directories(copy);
@@ -167,8 +167,8 @@ TEST(SessionFiles, AreFoundByTheirNames) {
     };
     for (const auto& [name, kind, is_found] : cases)
         EXPECT_EQ(is_file_of_session(name, id, kind), is_found) << name;
-    EXPECT_EQ(session_in("rollout-" + id + ".jsonl"), id);
-    EXPECT_FALSE(session_in(id + ".jsonl"));
+    EXPECT_EQ(session_id_in_name("rollout-" + id + ".jsonl"), id);
+    EXPECT_FALSE(session_id_in_name(id + ".jsonl"));
 
     const TestFolder folder;
     write(folder.path / "a.jsonl.sealed", 1);

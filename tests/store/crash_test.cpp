@@ -27,7 +27,7 @@ pid_t start(const std::function<void()>& work) {
     }
 }
 
-bool ended_well(pid_t child) {
+bool exited_cleanly(pid_t child) {
     int status = 0;
     ::waitpid(child, &status, 0);
     return WIFEXITED(status) && WEXITSTATUS(status) == 0;
@@ -44,7 +44,7 @@ int rounds() {
     return wanted ? std::atoi(wanted) : 8;
 }
 
-TEST(Crash, LosesNoAnsweredRecordAndStopsNoStart) {
+TEST(Crash, LosesNoSavedRecordAndPreventsNoRestart) {
     TestWorkspace test;
     test.workspace.reset();
     int written = 0;
@@ -67,13 +67,13 @@ TEST(Crash, LosesNoAnsweredRecordAndStopsNoStart) {
             ++seen;
         ::usleep(static_cast<useconds_t>(round * 7919 % 3000));
         ::kill(writer, SIGKILL);
-        ended_well(writer);
+        exited_cleanly(writer);
         while (::read(answers[0], &last, sizeof last) == sizeof last)
             ++seen;
         ::close(answers[0]);
         if (seen > 0) written = last + 1;
 
-        ASSERT_NO_THROW(test.open_again());
+        ASSERT_NO_THROW(test.reopen());
         auto db = test.lock();
         const std::vector<Record> tasks = load_records(*db, Table::tasks);
         ASSERT_GE(static_cast<int>(tasks.size()), written) << "round " << round;
@@ -127,12 +127,12 @@ TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
             ASSERT_EQ(::read(begun[0], &byte, 1), 1);
         ::usleep(static_cast<useconds_t>(round * 7919 % 60'000));
         ::kill(importer, SIGKILL);
-        ended_well(importer);
+        exited_cleanly(importer);
         ::close(begun[0]);
 
-        ASSERT_NO_THROW(test.open_again());
+        ASSERT_NO_THROW(test.reopen());
         {
-            const std::lock_guard alone{test.workspace->importing()};
+            const std::lock_guard import_lock{test.workspace->import_mutex()};
             clear_abandoned_imports(*test.workspace);
         }
         auto db = test.lock();
@@ -153,7 +153,7 @@ TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
 }
 
 // A process that writes without pause must not prevent checkpoints of the log.
-TEST(Log, BeginsAnewWhileSomebodyWrites) {
+TEST(Log, IsCheckpointedDuringContinuousWrites) {
     TestWorkspace test;
     const std::filesystem::path log = test.file().native() + "-wal";
     const auto beginning = [&] {
@@ -199,17 +199,17 @@ TEST(Processes, WriteAndReadTheSameFileAtOnce) {
         }));
     }
     for (const pid_t child : children)
-        EXPECT_TRUE(ended_well(child));
+        EXPECT_TRUE(exited_cleanly(child));
     Workspace workspace{test.file()};
     EXPECT_EQ(find_ids(*workspace.lock(), Table::tasks, {}).size(), 200);
 }
 
-TEST(Workspace, OpenedASecondTimeLeavesRunningWorkAlone) {
+TEST(Workspace, KeepsRunningWorkIfOpenedASecondTime) {
     TestWorkspace test;
     save_record(*test.lock(), Table::tasks, task(1));
     { Workspace second{test.file()}; }
     EXPECT_EQ((*load_record(*test.lock(), Table::tasks, "task-1"))["status"], "running");
-    test.open_again();
+    test.reopen();
     EXPECT_EQ((*load_record(*test.lock(), Table::tasks, "task-1"))["status"], "interrupted");
 }
 

@@ -25,7 +25,7 @@ struct Deletion : testing::Test {
     Connection& db = *guard;
 };
 
-TEST_F(Deletion, TakesAnAgentOutOfEverythingThatNamesIt) {
+TEST_F(Deletion, RemovesReferencesToAnAgent) {
     save_record(db, Table::accounts, {{"id", "account"}});
     save_record(db, Table::agents, {{"id", "gone"}, {"name", "Unmistakable"}});
     save_record(db, Table::agents,
@@ -44,7 +44,7 @@ TEST_F(Deletion, TakesAnAgentOutOfEverythingThatNamesIt) {
     EXPECT_THAT(*find_text(db, "unmistakable"), testing::IsEmpty());
 }
 
-TEST_F(Deletion, WaitsForTheTeamThatNeedsIt) {
+TEST_F(Deletion, IsRefusedWhileATeamUsesTheRecord) {
     const auto member = [](const char* agent, const char* account) {
         return Json{{"agent", {{"id", agent}}}, {"account", {{"id", account}}}};
     };
@@ -70,7 +70,7 @@ TEST_F(Deletion, WaitsForTheTeamThatNeedsIt) {
         EXPECT_EQ(refusal(name_of(table), id), "") << id;
 }
 
-TEST_F(Deletion, LeavesTheChatsOfAProjectWithoutOne) {
+TEST_F(Deletion, KeepsTheChatsOfAProject) {
     save_record(db, Table::accounts, {{"id", "account"}});
     save_record(db, Table::projects, {{"id", "gone"}});
     save_record(db, Table::agents, {{"id", "a"}, {"projects", {"gone", "stays"}}});
@@ -80,7 +80,7 @@ TEST_F(Deletion, LeavesTheChatsOfAProjectWithoutOne) {
     EXPECT_EQ(agent("a")["projects"], Json{"stays"});
 }
 
-TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
+TEST_F(Deletion, RemovesTheSignInAndKeysOfAnAccount) {
     const auto sign_in = test.folder.path / "profiles" / "gone";
     base::make_private_folder(sign_in);
     save_record(db, Table::accounts, {{"id", "gone"}, {"profile", "isolated"}});
@@ -103,7 +103,7 @@ TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
     EXPECT_EQ(again->at("diagnostics"), "Configuration changed. Check connection.");
 }
 
-TEST_F(Deletion, TakesAChatWithWhatOtherAgentsWereToldOfIt) {
+TEST_F(Deletion, RemovesNotesDerivedFromAChat) {
     save_record(db, Table::accounts, {{"id", "account"}});
     const auto add_chat = [&](const std::string& task) {
         const std::string chat = create_conversation(db, "account", "", "");
@@ -125,7 +125,7 @@ TEST_F(Deletion, TakesAChatWithWhatOtherAgentsWereToldOfIt) {
     db.run("DELETE FROM organization WHERE conversation_id=?1", stays);
     db.run("DELETE FROM conversations WHERE id=?1", stays);
     delete_record(db, Table::settings, "migration:notes-of-deleted-chats");
-    forget_notes_of_deleted_chats(db);
+    delete_notes_of_deleted_chats(db);
     EXPECT_THAT(notes(), testing::ElementsAre("by-agent-t", "by-agent-u"));
 }
 
@@ -139,7 +139,7 @@ TEST_F(Deletion, ChangesNothingWhenItFails) {
     EXPECT_EQ(refusal("memory", "none"), "Record not found");
 }
 
-TEST_F(Deletion, KeepsTheSignInOfAnAccountThatStays) {
+TEST_F(Deletion, RestoresTheSignInIfItFails) {
     const auto sign_in = test.folder.path / "profiles" / "stays";
     base::make_private_folder(sign_in);
     save_record(db, Table::accounts, {{"id", "stays"}, {"profile", "isolated"}});
@@ -155,7 +155,7 @@ TEST_F(Deletion, KeepsTheSignInOfAnAccountThatStays) {
         base::make_private_folder(test.folder.path / "deleted-sign-ins" / id);
     }
     std::filesystem::remove(sign_in);
-    bring_back_sign_ins(db);
+    restore_sign_ins(db);
     EXPECT_TRUE(exists(sign_in));
     EXPECT_FALSE(exists(test.folder.path / "profiles" / "gone"));
 }

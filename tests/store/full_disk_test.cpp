@@ -5,7 +5,7 @@
 #include "base/ids.h"
 #include "failure_of.h"
 #include "restore_points/restore_points.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/health/portable_copy.h"
 #include "store/health/recovery.h"
 #include "store/imports/imports.h"
@@ -22,7 +22,7 @@ constexpr std::size_t megabyte = 1 << 20;
 class FullDisk : public testing::Test {
   protected:
     void SetUp() override {
-        if (!disk) GTEST_SKIP() << "nothing can be mounted here";
+        if (!disk) GTEST_SKIP() << "needs to mount a disk";
         test = std::make_unique<TestWorkspace>();
     }
     void stage(int number) {
@@ -45,7 +45,7 @@ class FullDisk : public testing::Test {
     std::unique_ptr<TestWorkspace> test;
 };
 
-TEST_F(FullDisk, HasItsRoomAgainAfterARestorePointThatDidNotFit) {
+TEST_F(FullDisk, IsFreedAfterAFailedRestorePoint) {
     const TestFolder project;
     for (int i = 0; i < 60; ++i)
         base::write_file(project.path / std::to_string(i), base::random_bytes(450'000));
@@ -57,7 +57,7 @@ TEST_F(FullDisk, HasItsRoomAgainAfterARestorePointThatDidNotFit) {
     EXPECT_GT(disk.free() + megabyte, before);
 }
 
-TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
+TEST_F(FullDisk, StopsAnImportWhileItCanStillBeUndone) {
     int count = 0;
     EXPECT_EQ(failure_of([&] {
                   for (;; ++count)
@@ -66,15 +66,15 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
               disk_is_full);
     EXPECT_GT(count, 10);
     save_something();
-    test->open_again();  // as after a kill
+    test->reopen();  // as after a kill
     wait_until([&] { return staged() == 0; }, "the end of the import");
     save_something();
     const auto is_small = [&] {
-        give_back_room(*test->workspace);  // no effect while other connections use the pages
+        shrink_workspace(*test->workspace);  // no effect while other connections use the pages
         return !test->lock()->query("SELECT 1 FROM pragma_freelist_count() WHERE freelist_count>0").next();
     };
     wait_until(is_small, "the room");
-    test->open_again();
+    test->reopen();
     EXPECT_GT(disk.free(), 44 * megabyte);
 }
 
@@ -84,9 +84,9 @@ TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
     constexpr int before = 10;
     for (int i = 0; i < before; ++i)
         stage(i);
-    test->lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");
+    test->lock()->run_script("PRAGMA wal_checkpoint(TRUNCATE)");
     Connection reader{test->file(), Connection::read_only};
-    reader.script("BEGIN");
+    reader.run_script("BEGIN");
     reader.query("SELECT count(*) FROM staged").next();
     EXPECT_EQ(failure_of([&] {
                   for (int i = before;; ++i)
@@ -96,7 +96,7 @@ TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
     delete_staged(*test->workspace, "job");
     EXPECT_EQ(staged(), 0);
     save_something();
-    reader.script("COMMIT");
+    reader.run_script("COMMIT");
     save_something();
 }
 
@@ -123,23 +123,23 @@ TEST_F(FullDisk, IsNotFilledByAnImportOfLongChats) {
     save_something();
 }
 
-TEST_F(FullDisk, OfSomebodyElseKeepsAnImportOnlyUntilThereIsRoom) {
+TEST_F(FullDisk, DelaysTheRemovalOfAnImport) {
     for (int i = 0; i < 10; ++i)
         stage(i);
     const auto film = disk.fill();
     delete_staged(*test->workspace, "job");
     EXPECT_GT(staged(), 0);
     std::filesystem::remove(film);
-    give_back_room(*test->workspace);
+    shrink_workspace(*test->workspace);
     EXPECT_EQ(staged(), 0);
     save_something();
 }
 
-TEST_F(FullDisk, IsNotFilledByACopyForAnotherComputer) {
+TEST_F(FullDisk, IsNotFilledByAPortableCopy) {
     for (int i = 0; i < 12; ++i)
         save_record(*test->lock(), Table::agents,
                     {{"id", std::to_string(i)}, {"picture", base::base64(base::random_bytes(megabyte))}});
-    test->open_again();
+    test->reopen();
     const std::uintmax_t before = disk.free();
     const TestFolder folder;
     constexpr const char* too_little = "There is too little room on the disk for a copy of the workspace";
@@ -149,13 +149,13 @@ TEST_F(FullDisk, IsNotFilledByACopyForAnotherComputer) {
 }
 
 // A repair or an older copy wouldn't help.
-TEST_F(FullDisk, IsWhatAStartNamesThatCannotNoteWhatWasInterrupted) {
+TEST_F(FullDisk, IsReportedIfAStartCannotMarkInterruptedWork) {
     save_record(*test->lock(), Table::tasks, {{"id", "run"}, {"status", "running"}});
     const auto film = disk.fill();
-    EXPECT_EQ(failure_of([&] { test->open_again(); }), database_failure);
+    EXPECT_EQ(failure_of([&] { test->reopen(); }), database_failure);
     EXPECT_EQ(health::examine_workspace(test->folder.path)["cause"], "full");
     std::filesystem::remove(film);
-    test->open_again();
+    test->reopen();
     EXPECT_EQ((*load_record(*test->lock(), Table::tasks, "run"))["status"], "interrupted");
 }
 

@@ -71,7 +71,7 @@ struct Imports : testing::Test {
     std::atomic<bool> cancelled = false;
 };
 
-TEST_F(Imports, BringConversationsWithTheirMessagesAndSources) {
+TEST_F(Imports, SaveConversationsWithMessagesAndSources) {
     EXPECT_EQ(commit({conversation("b", {message("1", "hello")}),
                       conversation("a", {message("2", ""), message("3", "")})}),
               report(2, 3));
@@ -99,7 +99,7 @@ TEST_F(Imports, BringConversationsWithTheirMessagesAndSources) {
     EXPECT_EQ(accounts_with_conversations(db, "openai"), std::vector<std::string>{"account"});
 }
 
-TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
+TEST_F(Imports, MergeWithoutLosingStoredMessages) {
     commit({conversation("a",
                          {message("1", "Hello"), message("2", "kept"), message("3", "same", "assistant")})});
     EXPECT_EQ(commit({conversation(
@@ -117,16 +117,17 @@ TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
     EXPECT_EQ(commit({conversation("b", {message("1", "mine")})}), report(1, 0));
 }
 
-TEST_F(Imports, LeaveNothingBehindWhereTheirChatIsDeleted) {
+TEST_F(Imports, LeaveNothingAfterTheirChatIsDeleted) {
     for (int time = 0; time < 2; ++time) {
-        EXPECT_EQ(commit({conversation("a", {message("1", "Hello")})}), report(1, 1)) << "it can come again";
+        EXPECT_EQ(commit({conversation("a", {message("1", "Hello")})}), report(1, 1))
+            << "a deleted chat can be imported again";
         delete_conversation(db, "a");
         for (const std::string table : {"messages", "source_records", "organization"})
             EXPECT_FALSE(db.query("SELECT 1 FROM " + table).next()) << table;
     }
 }
 
-TEST_F(Imports, FileConversationsIntoProjects) {
+TEST_F(Imports, AssignConversationsToProjects) {
     stage_conversation(*test.workspace, "job", conversation("own", {}));
     map_staged(db, "job", "own", "house");
     stage_conversation(*test.workspace, "job", conversation("none", {}));
@@ -148,7 +149,7 @@ TEST_F(Imports, FileConversationsIntoProjects) {
     EXPECT_EQ(failure_of([&] { map_staged(db, "other", "a", ""); }), "Unknown import");
 }
 
-TEST_F(Imports, GoOnWithoutAProjectThatIsDeletedMeanwhile) {
+TEST_F(Imports, ContinueIfAProjectIsDeletedMeanwhile) {
     for (const char* const id : {"first", "second"}) {
         stage_conversation(*test.workspace, "job", conversation(id, {message(id, "Hello")}));
         map_staged(db, "job", id, id == std::string_view{"first"} ? "house" : "garden");
@@ -159,7 +160,7 @@ TEST_F(Imports, GoOnWithoutAProjectThatIsDeletedMeanwhile) {
     EXPECT_EQ(project_of("second"), "garden");
 }
 
-TEST_F(Imports, LeaveAChatWhoseProjectCannotBeReadWhereItIs) {
+TEST_F(Imports, DoNotMoveAChatWhoseProjectIsUnreadable) {
     commit({conversation("a", {}), conversation("b", {})}, "garden");
     db.run("UPDATE organization SET payload='x' WHERE conversation_id='a'");
     EXPECT_EQ(commit({conversation("a", {message("1", "new")}), conversation("c", {})}, "house"),
@@ -167,7 +168,7 @@ TEST_F(Imports, LeaveAChatWhoseProjectCannotBeReadWhereItIs) {
     EXPECT_EQ(project_of("c"), "house");
 }
 
-TEST_F(Imports, LeaveAMessageThatCannotBeReadAndBringTheOthers) {
+TEST_F(Imports, SkipUnreadableStoredMessages) {
     commit({conversation("a", {message("1", "Hello"), message("2", "Good")})});
     db.run("UPDATE messages SET payload='x' WHERE id='1'");
     EXPECT_EQ(commit({conversation(
@@ -201,7 +202,7 @@ TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
     }
 }
 
-TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
+TEST_F(Imports, BecomeVisibleAllAtOnce) {
     constexpr int conversations = 300;
     for (int i = 0; i < conversations; ++i) {
         const std::string id = std::to_string(i);
@@ -225,7 +226,7 @@ TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
     EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());
 }
 
-TEST_F(Imports, BringNoChatBackThatIsDeletedMeanwhile) {
+TEST_F(Imports, DoNotRestoreAChatDeletedMeanwhile) {
     commit({conversation("0", {message("first", "Hello")})});
     stage_conversation(*test.workspace, "job", conversation("0", {message("next", "Hello again")}));
     for (int i = 1; i <= 100; ++i) {
@@ -237,7 +238,8 @@ TEST_F(Imports, BringNoChatBackThatIsDeletedMeanwhile) {
     for (bool is_there = true; is_there;) {
         const auto guard = test.lock();
         const bool is_prepared =
-            db.query("SELECT 1 FROM messages WHERE conversation_id=?1", waiting_place("0")).next();
+            db.query("SELECT 1 FROM messages WHERE conversation_id=?1", temporary_conversation_id("0"))
+                .next();
         if (!is_prepared && import.wait_for(std::chrono::seconds{0}) != std::future_status::ready) continue;
         delete_conversation(db, "0");
         is_there = false;
@@ -247,7 +249,7 @@ TEST_F(Imports, BringNoChatBackThatIsDeletedMeanwhile) {
     EXPECT_FALSE(db.query("SELECT 1 FROM messages WHERE id IN('first','next')").next());
 }
 
-TEST_F(Imports, StayOutOfCopiesUntilTheyAreDone) {
+TEST_F(Imports, AreOmittedFromCopiesUntilComplete) {
     commit({conversation("old", {message("1", "Hello")})});
     stage_conversation(*test.workspace, "job", conversation("a", {message("2", "new")}));
     stage_conversation(*test.workspace, "job", conversation("old", {message("3", "more")}));

@@ -10,7 +10,7 @@
 #include "base/time.h"
 #include "failure_of.h"
 #include "store/health/backup_preview.h"
-#include "store/health/portable_seal.h"
+#include "store/health/password_key.h"
 #include "store/health/recovery.h"
 #include "store/health/startup_check.h"
 #include "store/records.h"
@@ -86,10 +86,10 @@ TEST(PortableCopy, OpensForAnotherUser) {
               0);
 }
 
-class HalfPortableCopy : public testing::TestWithParam<bool> {};
-INSTANTIATE_TEST_SUITE_P(WhileCopiesLieOnAnUnpluggedDisk, HalfPortableCopy, testing::Bool());
+class UnfinishedExport : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(WhileCopiesLieOnAnUnpluggedDisk, UnfinishedExport, testing::Bool());
 
-TEST_P(HalfPortableCopy, IsNotLeftWhereThePersonWantedIt) {
+TEST_P(UnfinishedExport, IsRemovedFromTheTargetFolder) {
     TestWorkspace test;
     const TestFolder stick;
     if (GetParam()) fs::create_symlink(test.folder.path / "unplugged", test.folder.path / "backups");
@@ -109,13 +109,13 @@ TEST_P(HalfPortableCopy, IsNotLeftWhereThePersonWantedIt) {
     ASSERT_TRUE(WIFSIGNALED(status));
     ASSERT_EQ(base::entries_of(stick.path).size(), 1);
     EXPECT_EQ(base::entries_of(stick.path)[0].extension(), ".part");
-    base::write_file(stick.path / "letter", "of the person");
+    base::write_file(stick.path / "letter", "of the user");
     // Renames the notes about unfinished exports: they are named after the process, and a fork has the same
     // name as this process, which a new start of the app never has.
     for (const fs::path& file :
          base::entries_of(test.folder.path / (GetParam() ? "backups-here/unfinished" : "backups/unfinished")))
         fs::rename(file, fs::path{file}.replace_filename("earlier" + file.extension().string()));
-    health::remove_half_exports(test.folder.path);
+    health::remove_unfinished_exports(test.folder.path);
     EXPECT_EQ(base::entries_of(stick.path), std::vector{stick.path / "letter"});
 }
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "failure_of.h"
-#include "store/outside_writes.h"
+#include "store/change_log.h"
 #include "store/quick_record.h"
 #include "store/record_index.h"
 #include "test_workspace.h"
@@ -13,7 +13,7 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(Records, AreReadBackAsTheyWereSavedAndKeepTheirPlace) {
+TEST(Records, AreLoadedAsSavedInTheirOrder) {
     TestWorkspace test;
     auto db = test.lock();
     save_record(*db, Table::agents, {{"id", "b"}, {"name", "Ada"}});
@@ -27,7 +27,7 @@ TEST(Records, AreReadBackAsTheyWereSavedAndKeepTheirPlace) {
     EXPECT_EQ(load_record(*db, Table::agents, "a"), nullptr);
 }
 
-TEST(Records, RefuseWhatCannotBeKept) {
+TEST(Records, RejectInvalidData) {
     TestWorkspace test;
     auto db = test.lock();
     Json deep = 1;
@@ -49,7 +49,7 @@ TEST(Records, RefuseWhatCannotBeKept) {
 }
 
 // A copy from before the damage may still contain the record.
-TEST(Records, ThatCannotBeReadAreNotWrittenOver) {
+TEST(Records, AreNotOverwrittenIfUnreadable) {
     TestWorkspace test;
     const auto db = test.lock();
     save_record(*db, Table::agents, {{"id", "ada"}, {"name", "Ada"}});
@@ -59,7 +59,7 @@ TEST(Records, ThatCannotBeReadAreNotWrittenOver) {
     EXPECT_TRUE(db->query("SELECT 1 FROM agents WHERE payload='damaged'").next());
 }
 
-TEST(QuickRecord, StaysWholeWhileOthersAreOpened) {
+TEST(QuickRecord, KeepsItsTextsWhileOthersAreOpened) {
     const TestWorkspace test;
     const std::string sealed = seal_payload({{"answer", "Tea is cheap"}, {"steps", {"reads", "writes"}}});
     const QuickRecord record{sealed};
@@ -69,7 +69,7 @@ TEST(QuickRecord, StaysWholeWhileOthersAreOpened) {
     EXPECT_THAT(record.texts("steps"), ElementsAre("reads", "writes"));
 }
 
-TEST(Records, AreChosenWithoutOpeningTheOthers) {
+TEST(Records, AreFoundWithTheRecordIndex) {
     TestWorkspace test;
     auto db = test.lock();
     const auto save = [&](const char* id, const char* status, const char* conversation) {
@@ -78,7 +78,7 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
     save("t:2", "done", "c1");
     save("t:1", "running", "c1");
     save("u:1", "running", "c2");
-    const auto found = [&](const Choice& choice) { return find_ids(*db, Table::tasks, choice); };
+    const auto found = [&](const RecordFilter& choice) { return find_ids(*db, Table::tasks, choice); };
     EXPECT_THAT(found({.conversation = "c1"}), ElementsAre("t:2", "t:1"));
     EXPECT_THAT(found({.statuses = {"running", "queued"}}), ElementsAre("t:1", "u:1"));
     EXPECT_THAT(found({.id_prefix = "t:"}), ElementsAre("t:2", "t:1"));
@@ -105,11 +105,11 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
 }
 
 // A tool server writes while the app has all records in memory.
-TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
+TEST(Records, AreIndexedFromTheChangeLogOfAnotherProcess) {
     TestWorkspace test;
     Connection other{test.file(), Connection::read_write};
     open_record_index(other);
-    tell_writes(other);
+    enable_change_log(other);
     const auto save = [&](const char* id, const char* kind) {
         save_record(other, Table::attachments, {{"id", id}, {"kind", kind}});
     };
@@ -142,10 +142,11 @@ TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
     const std::uint64_t then = db->version("attachments");
     delete_record(other, Table::attachments, "c");
     save("e", "photo");
-    EXPECT_FALSE(db->rows_written_since("attachments", then)) << "who keeps a list has to look for what went";
+    EXPECT_FALSE(db->rows_written_since("attachments", then))
+        << "deleted rows are unknown, so the whole table has to be read";
 }
 
-TEST(Records, StayOpenAsLongAsThereIsRoom) {
+TEST(Records, StayCachedWithinTheMemoryLimit) {
     const TestWorkspace with_a_key;
     PayloadCache cache{100'000};
     const auto sealed = [](int number) {
@@ -166,7 +167,7 @@ TEST(Records, StayOpenAsLongAsThereIsRoom) {
     EXPECT_EQ(cache.bytes(), 0);
 }
 
-TEST(Records, OfProjectsKeepTheirWorkFolder) {
+TEST(Records, KeepTheWorkFolderOfProjects) {
     TestWorkspace test;
     auto db = test.lock();
     const auto slug = [&](const Json& project) {

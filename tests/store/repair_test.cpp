@@ -4,7 +4,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-#include "../ordinary_user.h"
+#include "../unprivileged_user.h"
 #include "failure_of.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
@@ -27,7 +27,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int tasks = 1500;
-constexpr const char* not_sound =
+constexpr const char* is_damaged =
     "The workspace failed its startup integrity check; original data was not reset";
 
 void write_at(const fs::path& file, std::uintmax_t place, const std::string& bytes) {
@@ -36,7 +36,7 @@ void write_at(const fs::path& file, std::uintmax_t place, const std::string& byt
     opened << bytes;
 }
 
-void alter_layout(const fs::path& file, const std::string& from, const std::string& to) {
+void alter_schema(const fs::path& file, const std::string& from, const std::string& to) {
     write_at(file, base::read_file(file, 1 << 28).find(from), to);
 }
 
@@ -54,7 +54,7 @@ void alter_record(const fs::path& file, const std::string& table) {
 }
 
 void run_sql(const fs::path& file, const char* sql) {
-    Connection{file, Connection::read_write}.script(sql);
+    Connection{file, Connection::read_write}.run_script(sql);
 }
 
 // A closed profile with tasks and a conversation. With `has_copy`, there is a copy from before half of the
@@ -100,7 +100,7 @@ std::uintmax_t middle(const fs::path& file) {
     return fs::file_size(file) / 2;
 }
 
-TEST(Repair, FindsAWayBackFromEveryDamage) {
+TEST(Repair, RecoversFromEveryKindOfDamage) {
     struct Case {
         const char* name;
         std::function<void(const fs::path& file)> damage;
@@ -108,12 +108,12 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
         // Error message of a repair that refuses to lose records, empty if it succeeds.
         std::string repair;
         // Tasks that may be missing after a repair that leaves out unreadable records.
-        int missing_at_most;
+        int max_missing;
     };
     const std::string noise(60'000, '\x5a');
     const std::string refusal = "Cannot fully read tasks; automatic repair stopped to avoid losing records";
     const Case cases[] = {
-        {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); }, not_sound, refusal, 120},
+        {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); }, is_damaged, refusal, 120},
         {"the beginning", [&](const fs::path& f) { write_at(f, 0, std::string(100, 'x')); },
          "Cannot check the database", "Cannot read the database version", 0},
         {"the first page", [&](const fs::path& f) { write_at(f, 0, std::string(4096, 'x')); },
@@ -124,11 +124,11 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
              write_at(f, 0, std::string(4096, 'x'));
          },
          "Cannot check the database", "Cannot read the database version", 0},
-        {"a sign of the layout", [](const fs::path& f) { alter_layout(f, "tasks(id", "tasks{id"); },
+        {"a sign of the layout", [](const fs::path& f) { alter_schema(f, "tasks(id", "tasks{id"); },
          "Cannot check the database", "Cannot read the database layout", 0},
         {"a column's name",
          [](const fs::path& f) {
-             alter_layout(f, "tasks(id TEXT PRIMARY KEY,payload", "tasks(id TEXT PRIMARY KEY,qayload");
+             alter_schema(f, "tasks(id TEXT PRIMARY KEY,payload", "tasks(id TEXT PRIMARY KEY,qayload");
          },
          database_failure, "Cannot fully read the database columns", 0},
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
@@ -136,8 +136,8 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
         {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },
          std::to_string(tasks), refusal, 8},
         {"a record", [](const fs::path& f) { alter_record(f, "tasks"); }, std::to_string(tasks), "", 0},
-        {"a table gone", [](const fs::path& f) { run_sql(f, "DROP TABLE staged"); }, not_sound, "", 0},
-        {"tasks gone", [](const fs::path& f) { run_sql(f, "DROP TABLE tasks"); }, not_sound, "", tasks / 2},
+        {"a table gone", [](const fs::path& f) { run_sql(f, "DROP TABLE staged"); }, is_damaged, "", 0},
+        {"tasks gone", [](const fs::path& f) { run_sql(f, "DROP TABLE tasks"); }, is_damaged, "", tasks / 2},
         {"a trigger",
          [](const fs::path& f) {
              run_sql(f, "CREATE TRIGGER t AFTER INSERT ON settings BEGIN DELETE FROM tasks; END");
@@ -151,22 +151,21 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
         EXPECT_EQ(profile.start(), damage.start);
         Json report;
         const std::string refused = failure_of(
-            [&] { report = health::repair_workspace(profile.profile, health::Unreadable::refuse); });
+            [&] { report = health::repair_workspace(profile.profile, health::OnUnreadable::fail); });
         EXPECT_EQ(refused, damage.repair);
-        if (!refused.empty())
-            report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+        if (!refused.empty()) report = health::repair_workspace(profile.profile, health::OnUnreadable::skip);
         const std::string found = profile.start();
-        EXPECT_GE(std::atoi(found.c_str()), tasks - damage.missing_at_most) << found;
-        const bool says_all = report["missing"] == 0 && !report["mayLackMore"];
-        EXPECT_TRUE(!says_all || damage.missing_at_most == 0 || found == std::to_string(tasks)) << found;
+        EXPECT_GE(std::atoi(found.c_str()), tasks - damage.max_missing) << found;
+        const bool claims_complete = report["missing"] == 0 && !report["mayLackMore"];
+        EXPECT_TRUE(!claims_complete || damage.max_missing == 0 || found == std::to_string(tasks)) << found;
     }
 }
 
-TEST(Repair, BringsBackWhatCopiesHave) {
+TEST(Repair, RestoresDamagedRecordsFromBackups) {
     const DamagedProfile profile;
     alter_record(profile.file, "messages");
     alter_record(profile.file, "conversations");
-    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    const Json report = health::repair_workspace(profile.profile, health::OnUnreadable::fail);
     EXPECT_EQ(report["fromBackup"], 2);
     EXPECT_EQ(report["missing"], 0);
     EXPECT_EQ(profile.start(), std::to_string(tasks));
@@ -176,7 +175,7 @@ TEST(Repair, BringsBackWhatCopiesHave) {
 
 // A copy's version of an unreadable record can be outdated, so a restored record must not give access or
 // start anything.
-TEST(Repair, BringsNothingBackToLife) {
+TEST(Repair, RestoresNeitherAccessNorRunningWork) {
     const std::tuple<Table, Json, Json> cases[] = {
         {Table::settings, {{"id", "mobile-devices"}, {"devices", {"lost"}}}, nullptr},
         {Table::settings, {{"id", "mobile-access"}, {"enabled", true}}, {{"enabled", false}}},
@@ -195,7 +194,7 @@ TEST(Repair, BringsNothingBackToLife) {
         {Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"avatar", "own"}}, {{"name", "Ada"}}},
     };
     DamagedProfile profile{false};
-    profile.test.open_again();
+    profile.test.reopen();
     for (const auto& [table, record, _] : cases)
         save_record(*profile.test.lock(), table, record);
     health::make_manual_copy(profile.file);
@@ -205,8 +204,9 @@ TEST(Repair, BringsNothingBackToLife) {
             std::string{"UPDATE "} + name_of(table) + " SET payload='x' WHERE id=?1",
             base::text(record, "id"));
 
-    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
-    EXPECT_EQ(report["missing"], 1) << "nobody knows today's phones, and they can be let in again";
+    const Json report = health::repair_workspace(profile.profile, health::OnUnreadable::fail);
+    EXPECT_EQ(report["missing"], 1)
+        << "the paired phones of a backup may be outdated, so they are not restored";
     EXPECT_EQ(report["agentsFromBackup"], Json{"Ada"});
     const auto workspace = health::open_workspace(profile.profile);
     for (const auto& [table, record, expected] : cases) {
@@ -215,16 +215,16 @@ TEST(Repair, BringsNothingBackToLife) {
         for (const auto& [member, value] : expected.items())
             EXPECT_EQ(base::member(*now, member.c_str()), value) << *now;
     }
-    const Record told = load_record(*workspace->lock(), Table::settings, repair_report);
-    EXPECT_EQ(base::member(*told, "agentsFromBackup"), Json{"Ada"});
+    const Record stored_report = load_record(*workspace->lock(), Table::settings, repair_report);
+    EXPECT_EQ(base::member(*stored_report, "agentsFromBackup"), Json{"Ada"});
 }
 
-TEST(Repair, GivesMessagesWithoutAConversationANewOne) {
+TEST(Repair, CreatesAConversationForOrphanedMessages) {
     const DamagedProfile profile{false};
     alter_record(profile.file, "conversations");
-    EXPECT_THAT(failure_of([&] { health::repair_workspace(profile.profile, health::Unreadable::refuse); }),
+    EXPECT_THAT(failure_of([&] { health::repair_workspace(profile.profile, health::OnUnreadable::fail); }),
                 testing::HasSubstr("Cannot fully read conversations"));
-    EXPECT_EQ(health::repair_workspace(profile.profile, health::Unreadable::leave_out)["missing"], 1);
+    EXPECT_EQ(health::repair_workspace(profile.profile, health::OnUnreadable::skip)["missing"], 1);
     EXPECT_EQ(profile.start(), std::to_string(tasks));
     Connection db{profile.file, Connection::read_only};
     EXPECT_EQ((*load_header(db, profile.conversation))["title"], "first words");
@@ -237,9 +237,9 @@ std::int64_t first_page_of(const fs::path& file, const std::string& name) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
-TEST(Repair, LeavesAwayWhatWasDeletedWithItsChat) {
+TEST(Repair, RestoresNoRecordsOfDeletedChats) {
     DamagedProfile profile{false};
-    profile.test.open_again();
+    profile.test.reopen();
     const std::string deleted = profile.create_chat("a secret");
     save_record(*profile.test.lock(), Table::tasks, {{"id", "run"}, {"conversationId", deleted}});
     health::make_manual_copy(profile.file);
@@ -251,7 +251,7 @@ TEST(Repair, LeavesAwayWhatWasDeletedWithItsChat) {
             write_at(profile.file, static_cast<std::uintmax_t>(page - 1) * 4096, std::string(4096, 'x'));
         }
     }
-    const Json report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+    const Json report = health::repair_workspace(profile.profile, health::OnUnreadable::skip);
     EXPECT_EQ(report["missing"], 0);
     EXPECT_EQ(profile.start(), std::to_string(tasks));
     Connection db{profile.file, Connection::read_only};
@@ -260,7 +260,7 @@ TEST(Repair, LeavesAwayWhatWasDeletedWithItsChat) {
 }
 
 // Changes rows of a table without updating the index of its ids.
-void change_unnoticed(const fs::path& file, const std::string& table, const std::string& sql) {
+void change_without_index(const fs::path& file, const std::string& table, const std::string& sql) {
     const std::string index = "'sqlite_autoindex_" + table + "_1'";
     const std::int64_t root = first_page_of(file, "sqlite_autoindex_" + table + "_1");
     const std::string of_table = " WHERE name='" + table + "';";
@@ -275,20 +275,20 @@ void change_unnoticed(const fs::path& file, const std::string& table, const std:
                       .c_str());
 }
 
-TEST(Repair, PutsRowsBackIntoTheirTables) {
+TEST(Repair, MovesMisplacedRowsToTheirTables) {
     DamagedProfile profile;
-    profile.test.open_again();
+    profile.test.reopen();
     save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
     save_record(*profile.test.lock(), Table::models, {{"id", "house"}});
     save_record(*profile.test.lock(), Table::agent_runs, {{"id", "run"}});
     profile.test.workspace.reset();
     // Rows in a wrong table: a project that is missing in its own table, a model that is still there, and a
     // run. The run stays, because a run and its task share an id.
-    change_unnoticed(profile.file, "agents", "INSERT INTO agents SELECT * FROM projects");
-    change_unnoticed(profile.file, "projects", "DELETE FROM projects");
-    change_unnoticed(profile.file, "providers", "INSERT INTO providers SELECT * FROM models");
-    change_unnoticed(profile.file, "tasks", "INSERT INTO tasks SELECT * FROM agent_runs");
-    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    change_without_index(profile.file, "agents", "INSERT INTO agents SELECT * FROM projects");
+    change_without_index(profile.file, "projects", "DELETE FROM projects");
+    change_without_index(profile.file, "providers", "INSERT INTO providers SELECT * FROM models");
+    change_without_index(profile.file, "tasks", "INSERT INTO tasks SELECT * FROM agent_runs");
+    const Json report = health::repair_workspace(profile.profile, health::OnUnreadable::fail);
     EXPECT_EQ(report["moved"], 1);
     EXPECT_EQ(report["dropped"], 1);
     EXPECT_EQ(profile.start(), std::to_string(tasks + 1));
@@ -299,56 +299,56 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
 }
 
 // Newer versions of SQLite detect the error at every start, older ones only when a record is saved.
-TEST(Repair, IsOfferedForAnIndexThatDidNotFit) {
+TEST(Repair, IsOfferedForAnInconsistentIndex) {
     DamagedProfile profile;
-    profile.test.open_again();
+    profile.test.reopen();
     save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
     profile.test.workspace.reset();
-    change_unnoticed(profile.file, "projects", "DELETE FROM projects");
+    change_without_index(profile.file, "projects", "DELETE FROM projects");
     if (profile.start() == std::to_string(tasks)) {
-        profile.test.open_again();
+        profile.test.reopen();
         EXPECT_EQ(failure_of([&] {
                       save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
                   }),
                   database_failure);
         profile.test.workspace.reset();
     }
-    EXPECT_EQ(profile.start(), not_sound);
-    health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    EXPECT_EQ(profile.start(), is_damaged);
+    health::repair_workspace(profile.profile, health::OnUnreadable::fail);
     EXPECT_EQ(profile.start(), std::to_string(tasks));
-    profile.test.open_again();
+    profile.test.reopen();
     save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
 }
 
-TEST(Copies, OfADamagedWorkspaceBlameNoDisk) {
+TEST(Copies, ReportADamagedWorkspace) {
     DamagedProfile profile;
-    profile.test.open_again();
+    profile.test.reopen();
     write_at(profile.file, middle(profile.file), std::string(60'000, 'x'));
     EXPECT_EQ(failure_of([&] { health::make_manual_copy(profile.file); }), damage_found);
     EXPECT_EQ(failure_of([&] { health::make_due_backup(*profile.test.workspace); }), damage_found);
 }
 
-TEST(Copies, ThatCannotBeRestoredAreMended) {
+TEST(Copies, CanBeRepairedIfDamaged) {
     const DamagedProfile profile;
     const std::string name = health::list_backups(profile.profile)[0]["filename"];
     const fs::path copy = profile.profile / "backups" / name;
     alter_record(copy, "tasks");
     EXPECT_EQ(failure_of([&] { health::validate_backup(copy, name); }),
               "Backup cannot be decrypted by this Windows user; current data was not changed");
-    const Json report = health::mend_backup(profile.profile, name);
+    const Json report = health::repair_backup(profile.profile, name);
     EXPECT_EQ(report["missing"], 1);
-    const std::string mended = report["filename"];
-    EXPECT_EQ(health::validate_backup(profile.profile / "backups" / mended, mended)["counts"]["tasks"],
+    const std::string repaired = report["filename"];
+    EXPECT_EQ(health::validate_backup(profile.profile / "backups" / repaired, repaired)["counts"]["tasks"],
               tasks / 2 - 1);
 }
 
 TEST(LatestBackup, IsTheNewestThatCanBeUsed) {
     const DamagedProfile profile;
     const fs::path backups = profile.profile / "backups";
-    const std::string sound = health::list_backups(profile.profile)[0]["filename"];
+    const std::string intact = health::list_backups(profile.profile)[0]["filename"];
     const auto later = fs::file_time_type::clock::now() + std::chrono::hours{1};
     for (const char* const name : {"workspace-1-noise.sqlite3", "workspace-2-altered.sqlite3"}) {
-        fs::copy_file(backups / sound, backups / name);
+        fs::copy_file(backups / intact, backups / name);
         fs::last_write_time(backups / name, later);
     }
     write_at(backups / "workspace-1-noise.sqlite3", 0, "noise");
@@ -356,19 +356,19 @@ TEST(LatestBackup, IsTheNewestThatCanBeUsed) {
     fs::last_write_time(backups / "workspace-1-noise.sqlite3", later);
     fs::last_write_time(backups / "workspace-2-altered.sqlite3", later);
     write_at(profile.file, 0, std::string(100, 'x'));
-    EXPECT_EQ(health::prepare_latest_backup(profile.profile)["filename"], sound);
+    EXPECT_EQ(health::prepare_latest_backup(profile.profile)["filename"], intact);
     EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
 }
 
-TEST(LatestBackup, TakesThePlaceOfAnEmptiedWorkspaceAndKeepsItsLog) {
+TEST(LatestBackup, ReplacesAnEmptyWorkspaceFileAndKeepsItsLog) {
     const DamagedProfile profile;
     fs::resize_file(profile.file, 0);
     base::write_file(profile.file.native() + "-wal", "the last records");
     health::prepare_latest_backup(profile.profile);
     EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
-    const auto set_aside = health::set_aside_databases(profile.profile / "backups");
-    ASSERT_EQ(set_aside.size(), 1u);
-    EXPECT_EQ(base::read_file(set_aside[0].path / "workspace.sqlite3-wal", 100), "the last records");
+    const auto replaced = health::replaced_databases(profile.profile / "backups");
+    ASSERT_EQ(replaced.size(), 1u);
+    EXPECT_EQ(base::read_file(replaced[0].path / "workspace.sqlite3-wal", 100), "the last records");
 }
 
 TEST(Repair, IsRefusedWhereItCannotHelp) {
@@ -395,11 +395,11 @@ TEST(Repair, IsRefusedWhereItCannotHelp) {
     }
 }
 
-TEST(Repair, IsNotOfferedForAFileThatMayOnlyBeRead) {
+TEST(Repair, IsNotOfferedForAReadOnlyFile) {
     const TestFolder profile;
     const fs::path file = profile.path / "workspace.sqlite3";
     run_sql(file, "CREATE TABLE notes(a)");
-    const OrdinaryUser user{profile.path};
+    const UnprivilegedUser user{profile.path};
     fs::permissions(file, fs::perms::owner_read);
     EXPECT_EQ(health::examine_workspace(profile.path),
               (Json{{"cause", "read-only"}, {"repair", false}, {"copies", 0}}));

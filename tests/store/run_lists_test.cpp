@@ -11,7 +11,7 @@ namespace {
 
 std::vector<std::string> ids(const std::vector<StoredRun>& runs) {
     std::vector<std::string> found;
-    for (const Json& run : write_runs(runs))
+    for (const Json& run : serialize_runs(runs))
         found.push_back(run["id"]);
     return found;
 }
@@ -50,7 +50,7 @@ TEST(RunLists, FindFinishedWork) {
     EXPECT_FALSE(find_ended_runs(*db, read_ended_search({})).indexing);
 }
 
-TEST(RunLists, HoldTheBeginningsOfLongWords) {
+TEST(RunLists, ShortenLongTexts) {
     TestWorkspace test;
     const auto db = test.lock();
     const std::string words(5000, 'a');
@@ -59,7 +59,7 @@ TEST(RunLists, HoldTheBeginningsOfLongWords) {
                  {"status", "completed"},
                  {"savedNotes", {words}},
                  {"postsLost", Json::array({{{"channel", "x"}, {"text", words}}})}});
-    const Json run = write_runs(find_ended_runs(*db, read_ended_search({})).page)[0];
+    const Json run = serialize_runs(find_ended_runs(*db, read_ended_search({})).page)[0];
     EXPECT_LT(run.dump().size(), 1500u);
     EXPECT_EQ(run["postsLost"][0]["channel"], "x");
     EXPECT_EQ(run["cut"], true);

@@ -21,7 +21,7 @@ void wait_for_index(TestWorkspace& test) {
     wait_until([&] { return index_state(*test.lock()) != IndexState::building; }, "the end of the indexing");
 }
 
-TEST(Search, FindsByTheBeginningsOfAllWords) {
+TEST(Search, FindsByPrefixesOfAllWords) {
     TestWorkspace test;
     {
         auto db = test.lock();
@@ -41,7 +41,7 @@ TEST(Search, FindsByTheBeginningsOfAllWords) {
 
     index_text(*test.lock(), "tasks", "tasks:1", "Changed");
     EXPECT_THAT(found(test, "research"), ElementsAre("tasks:2"));
-    forget_text(*test.lock(), "tasks", "tasks:1");
+    remove_text(*test.lock(), "tasks", "tasks:1");
     EXPECT_THAT(found(test, "changed"), ElementsAre());
     {
         auto db = test.lock();
@@ -53,7 +53,7 @@ TEST(Search, FindsByTheBeginningsOfAllWords) {
 }
 
 // SQLite refuses every write once the index has 2000 segments.
-TEST(Search, IndexStaysInFewPartsWithLongTexts) {
+TEST(Search, IndexHasFewSegmentsWithLongTexts) {
     TestWorkspace test;
     const auto db = test.lock();
     for (int i = 0; i < 300; ++i) {
@@ -92,11 +92,11 @@ TEST(Search, FindsWordsInEveryScript) {
     }
     EXPECT_THAT(find_text(*db, "气天").value(), ElementsAre());
     EXPECT_THAT(find_text(*db, std::string_view{"mi\0r", 4}).value(), ElementsAre());
-    forget_text(*db, "memory", texts[0].first);
+    remove_text(*db, "memory", texts[0].first);
     EXPECT_THAT(find_text(*db, "天气").value(), ElementsAre());
 }
 
-TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
+TEST(Search, IndexIsFilledInTheBackgroundAfterAStart) {
     TestWorkspace test;
     std::string chat;
     {
@@ -110,7 +110,7 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
             append_message(*db, chat, "user", "message " + std::to_string(i), {});
         savepoint.release();
     }
-    test.open_again();
+    test.reopen();
     EXPECT_EQ(index_state(*test.lock()), IndexState::building);
     EXPECT_THAT(found(test, "weather"), ElementsAre());
     // A record that is written meanwhile is newer than what the index thread has read.
@@ -125,7 +125,7 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
 
         {
             auto db = test.lock();
-            forget_conversation_text(*db, chat);
+            remove_conversation_text(*db, chat);
             EXPECT_THAT(find_text(*db, "2499").value(), ElementsAre());
             index_all_later(*db);
             EXPECT_EQ(index_state(*db), IndexState::building);
@@ -135,17 +135,17 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
     }
 }
 
-TEST(Search, IndexGoesOnWithTheNextImportAfterItHadToStop) {
+TEST(Search, IndexResumesWithTheNextImportAfterAFailure) {
     TestWorkspace test;
     save_record(*test.lock(), Table::memory, {{"id", "1"}, {"text", "umbrella"}});
-    test.open_again();
-    test.lock()->script("ALTER TABLE memory RENAME TO away");
+    test.reopen();
+    test.lock()->run_script("ALTER TABLE memory RENAME TO away");
     const SearchIndexer indexer{*test.workspace};
     wait_for_index(test);
     EXPECT_EQ(index_state(*test.lock()), IndexState::failed);
     {
         const auto db = test.lock();
-        db->script("ALTER TABLE away RENAME TO memory");
+        db->run_script("ALTER TABLE away RENAME TO memory");
         index_messages_later(*db, 1, 1);
     }
     wait_for_index(test);
@@ -153,11 +153,11 @@ TEST(Search, IndexGoesOnWithTheNextImportAfterItHadToStop) {
     EXPECT_THAT(found(test, "umbrella"), ElementsAre("memory:1"));
 }
 
-TEST(Search, IndexTellsWhatCouldNotBeRead) {
+TEST(Search, IndexReportsUnreadableRecords) {
     TestWorkspace test;
     save_record(*test.lock(), Table::agents, {{"id", "1"}, {"name", "Ada"}});
     test.lock()->run("INSERT INTO agents VALUES('2',?1)", Blob{"not sealed"});
-    test.open_again();
+    test.reopen();
     const SearchIndexer indexer{*test.workspace};
     wait_for_index(test);
     EXPECT_EQ(index_state(*test.lock()), IndexState::failed);

@@ -22,7 +22,7 @@ struct Snapshots : testing::Test {
                 {"taskGeneration", reply["taskGeneration"]},
                 {"restDigest", reply["restDigest"]}};
     }
-    Json ask(const Json& request = Json::object()) { return write_snapshot(take_snapshot(db, request)); }
+    Json ask(const Json& request = Json::object()) { return serialize_snapshot(take_snapshot(db, request)); }
 
     TestWorkspace test;
     store::Workspace::Guard guard = test.lock();
@@ -36,7 +36,7 @@ std::vector<std::string> ids(const Json& records) {
     return found;
 }
 
-TEST_F(Snapshots, BeginWithEverythingAndGoOnWithWhatChanged) {
+TEST_F(Snapshots, ContainEverythingFirstAndThenOnlyChanges) {
     for (const char* const id : {"c", "a", "b"})
         save_task(id);
     save_record(db, Table::agents, {{"id", "ada"}, {"name", "Ada"}});
@@ -79,7 +79,7 @@ TEST_F(Snapshots, BeginWithEverythingAndGoOnWithWhatChanged) {
         EXPECT_THAT(ids(ask(request)["tasks"]), ElementsAre("a", "b")) << request;
 }
 
-TEST_F(Snapshots, ForgetWhatWasRolledBackAndSeeWhatOthersWrote) {
+TEST_F(Snapshots, IgnoreRolledBackWritesAndIncludeThoseOfOthers) {
     save_task("a", {{"status", "queued"}});
     const Json first = ask();
     {
@@ -124,7 +124,7 @@ TEST_F(Snapshots, SummarizeTasks) {
     EXPECT_EQ(summarize_task(*load_record(db, Table::tasks, "done")), done);
 }
 
-TEST_F(Snapshots, GiveEveryTaskWhenThereAreTooManyToKeep) {
+TEST_F(Snapshots, ContainAllTasksBeyondTheCacheLimit) {
     for (int i = 0; i < 20; ++i)
         save_task(std::to_string(i).c_str(), {{"output", std::string(1 << 20, 'x')}});
     for (int time = 0; time < 2; ++time) {

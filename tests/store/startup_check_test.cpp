@@ -6,8 +6,8 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "store/health/damaged_log.h"
 #include "store/health/database_files.h"
-#include "store/health/lost_log.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
 #include "test_workspace.h"
@@ -18,7 +18,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr const char* not_sound =
+constexpr const char* is_damaged =
     "The workspace failed its startup integrity check; original data was not reset";
 
 // A closed profile with one agent.
@@ -62,7 +62,7 @@ struct ClosedProfile {
             save_record(*copy.lock(), Table::agents, {{"id", "+repaired"}});
         }
         write(health::manifest_file, Json{{"candidate", health::fingerprint(profile / health::repaired_file)},
-                                          {"source", health::identity_of_files(profile)}}
+                                          {"source", health::fingerprint_files(profile)}}
                                          .dump());
     }
 
@@ -71,7 +71,7 @@ struct ClosedProfile {
     fs::path file = test.file();
 };
 
-TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
+TEST(StartupCheck, LeavesUnusableWorkspacesUnchanged) {
     const std::pair<std::function<void(ClosedProfile&)>, std::string> cases[] = {
         {[](ClosedProfile&) {}, "ada"},
         {[](ClosedProfile& p) {
@@ -79,12 +79,12 @@ TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
              file.seekp(-4096, std::ios::end);
              file << std::string(4096, 'x');
          },
-         not_sound},
+         is_damaged},
         {[](ClosedProfile& p) { p.write(health::workspace_file, std::string(8192, 'x')); },
          "Cannot check the database"},
         {[](ClosedProfile& p) {
              Connection db{p.file, Connection::read_write};
-             db.script("PRAGMA user_version=2");
+             db.run_script("PRAGMA user_version=2");
          },
          "Workspace database is newer than this app; downgrade refused"},
         {[](ClosedProfile& p) {  // sealed with another key
@@ -97,22 +97,22 @@ TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
              fs::remove(p.file);
              p.write("backups/workspace-auto-1.zip", "");
          },
-         not_sound},
+         is_damaged},
         {[](ClosedProfile& p) {
              fs::create_directories(p.profile / "backups/damaged-1-x");
              fs::rename(p.file, p.profile / "backups/damaged-1-x" / health::workspace_file);
          },
-         not_sound},
+         is_damaged},
         {[](ClosedProfile& p) {
              fs::remove(p.file);
              p.write("workspace.sqlite3-wal", "x");
          },
-         not_sound},
+         is_damaged},
         {[](ClosedProfile& p) {
              fs::remove(p.file);
              p.write("workspace.sqlite3-journal", std::string(512, 'x'));
          },
-         not_sound},
+         is_damaged},
         {[](ClosedProfile& p) { fs::remove(p.file); }, ""},
         {[](ClosedProfile& p) {  // the very first start was interrupted
              p.write(health::workspace_file, "");
@@ -136,13 +136,13 @@ TEST(StartupCheck, InstallsAPreparedCopyAndKeepsTheDamagedFiles) {
     const std::string damaged = base::read_file(profile.file, 1 << 28);
     profile.prepare_copy();
     EXPECT_EQ(profile.start(), "ada+repaired");
-    const auto aside = health::set_aside_databases(profile.profile / "backups");
+    const auto aside = health::replaced_databases(profile.profile / "backups");
     ASSERT_EQ(aside.size(), 1);
     EXPECT_TRUE(base::read_file(aside[0].path / health::workspace_file, 1 << 28) == damaged);
     EXPECT_FALSE(fs::exists(profile.profile / health::manifest_file));
 }
 
-TEST(StartupCheck, GoesOnWithAnInstallationThatWasInterrupted) {
+TEST(StartupCheck, ResumesAnInterruptedInstallation) {
     ClosedProfile profile;
     profile.prepare_copy();
     fs::create_directories(profile.profile / "backups/damaged-1-x");
@@ -151,7 +151,7 @@ TEST(StartupCheck, GoesOnWithAnInstallationThatWasInterrupted) {
     EXPECT_TRUE(fs::exists(profile.profile / "backups/damaged-1-x" / health::workspace_file));
 }
 
-TEST(StartupCheck, InstallsNothingThatDoesNotFit) {
+TEST(StartupCheck, InstallsNoOutdatedOrInvalidCopy) {
     {
         ClosedProfile profile;
         profile.prepare_copy();
@@ -186,7 +186,7 @@ TEST(StartupCheck, MovesNoFilesThatAnotherProcessUses) {
     EXPECT_TRUE(fs::exists(profile.file));
 }
 
-TEST(ProfileFiles, AreToldApartByNameAndKind) {
+TEST(ProfileFiles, AreDistinguishedByNameAndType) {
     const TestFolder folder;
     const auto write = [&](const char* name) { std::ofstream{folder.path / name} << 'x'; };
     for (const char* const name :
@@ -203,7 +203,7 @@ TEST(ProfileFiles, AreToldApartByNameAndKind) {
     EXPECT_TRUE(health::all_backups(folder.path / "missing").empty());
 }
 
-TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
+TEST(ProfileFiles, OfOldRepairsAreRemovedExceptTheLastTwo) {
     const TestFolder profile;
     const std::int64_t now = std::time(nullptr);
     const auto set_age = [&](const fs::path& path, int days) {
@@ -223,13 +223,13 @@ TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
     health::remove_old_repair_files(profile.path, now);
     EXPECT_FALSE(fs::exists(profile.path / health::repaired_file));
     std::vector<std::string> left;
-    for (const auto& folder : health::set_aside_databases(profile.path / "backups"))
+    for (const auto& folder : health::replaced_databases(profile.path / "backups"))
         left.push_back(folder.path.filename());
     EXPECT_THAT(left, ElementsAre("damaged-1", "damaged-35"));
 }
 
 // A power cut can damage the end of the log. SQLite reads up to the damage and doesn't report the rest.
-TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
+TEST(StartupCheck, ReportsADamagedLog) {
     TestWorkspace test;
     for (int i = 0; i < 40; ++i)
         save_record(*test.lock(), Table::memory,
@@ -248,7 +248,7 @@ TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
         // The loss is reported once, also if the app is killed soon afterwards.
         const fs::path killed = profile.path / "killed.sqlite3";
         fs::copy_file(file.native() + "-wal", killed.native() + "-wal");
-        EXPECT_FALSE(health::has_log_lost_its_end(killed));
+        EXPECT_FALSE(health::is_log_damaged(killed));
     }
 }
 

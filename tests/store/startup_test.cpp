@@ -19,8 +19,8 @@ TEST(Startup, OpensWhatTheFirstVersionSaved) {
     TestWorkspace test;
     test.workspace.reset();
     std::filesystem::remove(test.file());
-    Connection{test.file(), Connection::read_write}.script(first_workspace);
-    test.open_again();
+    Connection{test.file(), Connection::read_write}.run_script(first_workspace);
+    test.reopen();
     auto db = test.lock();
     EXPECT_EQ((*load_record(*db, Table::agents, "ada"))["name"], "Ada");
     EXPECT_EQ((*load_record(*db, Table::tasks, "task"))["cost"], 0.25);
@@ -29,7 +29,7 @@ TEST(Startup, OpensWhatTheFirstVersionSaved) {
     EXPECT_EQ(load_messages(*db, "chat")["messages"][0]["text"], "Kolik je hodin?");
 }
 
-TEST(Startup, GivesANewWorkspaceItsFirstRecords) {
+TEST(Startup, CreatesTheFirstRecordsOfANewWorkspace) {
     TestWorkspace test;
     {
         auto db = test.lock();
@@ -38,7 +38,7 @@ TEST(Startup, GivesANewWorkspaceItsFirstRecords) {
         save_record(*db, Table::providers, {{"id", "openai"}, {"name", "Mine"}});
         delete_record(*db, Table::providers, "ollama");
     }
-    test.open_again();
+    test.reopen();
     auto db = test.lock();
     EXPECT_EQ((*load_record(*db, Table::providers, "openai"))["name"], "Mine");
     EXPECT_TRUE(load_record(*db, Table::providers, "ollama"));
@@ -87,7 +87,7 @@ TEST(Startup, MarksWorkThatWasInterrupted) {
         save_record(*test.lock(), table, record);
     test.lock()->run("INSERT INTO staged VALUES('job','1',x'00')");
     const base::TestClock clock{1'800'000'000};
-    test.open_again();
+    test.reopen();
     auto db = test.lock();
     for (const auto& [table, record, expected] : cases)
         EXPECT_EQ(*load_record(*db, table, base::text(record, "id")), expected.is_null() ? record : expected);
@@ -102,21 +102,21 @@ TEST(Startup, DropsPlaceholderAccountsOnceWhenNothingUsesThem) {
         save_record(*db, Table::accounts, {{"id", "ollama-local"}});
         save_record(*db, Table::agents, {{"id", "ada"}, {"accountId", "ollama-local"}});
     }
-    test.open_again();
+    test.reopen();
     EXPECT_THAT(find_ids(*test.lock(), Table::accounts, {}), testing::ElementsAre("ollama-local"));
     save_record(*test.lock(), Table::accounts, {{"id", "zozeva-local"}});
-    test.open_again();
+    test.reopen();
     EXPECT_EQ(find_ids(*test.lock(), Table::accounts, {}).size(), 2);
 }
 
-TEST(Startup, GivesAFaceToWhoeverHasNone) {
+TEST(Startup, AssignsMissingAvatars) {
     TestWorkspace test;
     for (const char* const face : {"", "v3-01-tiko", "draw-4711"}) {
         Json agent{{"id", std::string{"agent "} + face}};
         if (*face) agent["avatar"] = face;
         save_record(*test.lock(), Table::agents, agent);
     }
-    test.open_again();
+    test.reopen();
     std::vector<Json> faces;
     for (const auto& agent : load_records(*test.lock(), Table::agents))
         faces.push_back((*agent)["avatar"]);
@@ -143,7 +143,7 @@ TEST(Startup, NamesImportedSessionsAfterTheirFirstMessage) {
         add("b", "Imported session", "[x]", "");
         add("c", "My own title", "Hello", "");
     }
-    test.open_again();
+    test.reopen();
     auto db = test.lock();
     std::vector<std::string> titles;
     Rows rows = db->query("SELECT payload FROM conversations");

@@ -35,13 +35,13 @@ class TestWorkspace {
   public:
     TestWorkspace() {
         static const TestHome home;
-        static const bool rows_are_known = (app::set_settings_rows(), true);
-        (void)rows_are_known;
+        static const bool are_rows_registered = (app::set_settings_rows(), true);
+        (void)are_rows_registered;
         ::setenv("HOME", home.path.c_str(), 1);
         workspace = std::make_unique<store::Workspace>(file());
     }
     std::filesystem::path file() const { return folder.path / "workspace.sqlite3"; }
-    void open_again() {
+    void reopen() {
         workspace.reset();
         workspace = std::make_unique<store::Workspace>(file());
     }

@@ -4,7 +4,7 @@
 
 #include "base/time.h"
 #include "store/chats/search.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/records.h"
 #include "test_workspace.h"
 
@@ -21,7 +21,7 @@ class OldRuns : public testing::Test {
     const std::int64_t long_ago = now - 2'592'000;
 };
 
-TEST_F(OldRuns, LoseWhatWasSentAndNothingElse) {
+TEST_F(OldRuns, LoseOnlyTheirRequest) {
     const Json request = {{"requestMessages", {"hello"}}, {"output", "Hi"}, {"createdAt", 1}};
     const std::pair<Json, bool> cases[] = {
         {{{"status", "completed"}, {"finishedAt", long_ago}}, true},
@@ -55,7 +55,7 @@ TEST_F(OldRuns, LoseWhatWasSentAndNothingElse) {
     }
 }
 
-TEST_F(OldRuns, AreLookedAtAgainUntilTheirTimeHasCome) {
+TEST_F(OldRuns, AreCheckedAgainUntilOldEnough) {
     const auto add = [&](const char* id, const char* status, std::int64_t time = 1) {
         save_record(*test.lock(), Table::tasks,
                     {{"id", id}, {"status", status}, {"createdAt", time}, {"projectContext", "x"}});
@@ -71,7 +71,7 @@ TEST_F(OldRuns, AreLookedAtAgainUntilTheirTimeHasCome) {
     EXPECT_FALSE(load(Table::tasks, "open").contains("projectContext"));
 }
 
-TEST_F(OldRuns, GiveTheirRoomBack) {
+TEST_F(OldRuns, FreeTheirDiskSpace) {
     for (int i = 0; i < 40; ++i) {
         save_record(*test.lock(), Table::tasks,
                     {{"id", std::to_string(i)},
@@ -80,10 +80,10 @@ TEST_F(OldRuns, GiveTheirRoomBack) {
                      {"projectContext", std::string(1 << 20, 'x')}});
     }
     trim_old_runs(*test.workspace, {});
-    give_back_room(*test.workspace);
+    shrink_workspace(*test.workspace);
     save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"name", "Ada"}});
     EXPECT_THAT(find_text(*test.lock(), "ada"), testing::Optional(testing::ElementsAre("agents:ada")));
-    test.open_again();
+    test.reopen();
     EXPECT_LT(std::filesystem::file_size(test.file()), 35u << 20);
 }
 

@@ -22,7 +22,7 @@ std::string failure_of(const std::function<void()>& work) {
     }
 }
 
-TEST(Feedback, GoesOutWithItsFilesAndIsForgotten) {
+TEST(Feedback, IsSentWithItsFilesAndThenDeleted) {
     Service service;
     service.on("/api/v1/feedback", Json{{"id", "a1"}});
     const TestFolder profile;
@@ -35,7 +35,7 @@ TEST(Feedback, GoesOutWithItsFilesAndIsForgotten) {
                                      {"files", {(profile.path / "Photo.JPG").string(), 7}}},
                                     "the report");
     EXPECT_EQ(sent, (Json{{"status", "sent"}, {"id", "a1"}}));
-    EXPECT_EQ(waiting_reports(profile.path), 0u);
+    EXPECT_EQ(count_queued_reports(profile.path), 0u);
     const std::string body = service.requests().at(0).body;
     for (const char* const part :
          {"name=\"message\"\r\n\r\nPříliš žluťoučký kůň\r\n", "name=\"diagnostics\"\r\n\r\nthe report\r\n",
@@ -45,25 +45,26 @@ TEST(Feedback, GoesOutWithItsFilesAndIsForgotten) {
         EXPECT_THAT(body, HasSubstr(part));
 }
 
-TEST(Feedback, WaitsUntilTheServiceTakesIt) {
+TEST(Feedback, IsQueuedUntilTheServiceAcceptsIt) {
     Service service;
     service.on("/api/v1/feedback",
                {Service::json({}, 503), Service::json({}, 429), Service::json({{"id", "b"}})});
     const TestFolder profile;
     Feedback feedback{profile.path, service.address()};
     EXPECT_EQ(feedback.send({{"message", "Hello"}}, ""), (Json{{"status", "queued"}}));
-    EXPECT_EQ(waiting_reports(profile.path), 1u);
+    EXPECT_EQ(count_queued_reports(profile.path), 1u);
     std::filesystem::create_directory(profile.path / "reports" / "cut-off");
-    feedback.send_waiting({});
-    EXPECT_EQ(waiting_reports(profile.path), 1u) << "too many for now; half a report is not kept";
-    feedback.send_waiting({});
-    EXPECT_EQ(waiting_reports(profile.path), 0u);
+    feedback.send_queued({});
+    EXPECT_EQ(count_queued_reports(profile.path), 1u)
+        << "the service was busy, and the incomplete report was deleted";
+    feedback.send_queued({});
+    EXPECT_EQ(count_queued_reports(profile.path), 0u);
 
     Feedback without_service{profile.path, std::nullopt};
     EXPECT_EQ(without_service.send({{"message", "Hello"}}, ""), (Json{{"status", "queued"}}));
 }
 
-TEST(Feedback, TellsWhyItIsNotTakenAndKeepsNothing) {
+TEST(Feedback, ReportsWhyItIsRejectedAndIsDeleted) {
     Service service;
     service.on("/api/v1/feedback", {Service::json({}, 404), Service::json({}, 429)});
     const TestFolder profile;
@@ -85,13 +86,13 @@ TEST(Feedback, TellsWhyItIsNotTakenAndKeepsNothing) {
          "Folders cannot be attached to a report"},
         {{{"message", "a"}, {"files", {file("b.txt", (5 << 20) + 1)}}}, "A file is larger than 5 MB"},
         {{{"message", "a"}, {"files", {file("archive.tar.gz")}}}, "This kind of file cannot be attached"}};
-    for (const auto& [input, sentence] : cases) {
-        EXPECT_EQ(failure_of([&] { feedback.send(input, ""); }), sentence);
-        EXPECT_EQ(waiting_reports(profile.path), 0u) << sentence;
+    for (const auto& [input, error] : cases) {
+        EXPECT_EQ(failure_of([&] { feedback.send(input, ""); }), error);
+        EXPECT_EQ(count_queued_reports(profile.path), 0u) << error;
     }
 }
 
-TEST(Feedback, OfAForeignRecordSendsNoOtherFile) {
+TEST(Feedback, NeverSendsFilesOutsideItsFolder) {
     Service service;
     service.on("/api/v1/feedback", Json{{"id", "a1"}});
     const TestFolder profile;
@@ -99,7 +100,7 @@ TEST(Feedback, OfAForeignRecordSendsNoOtherFile) {
     std::filesystem::create_directories(report);
     base::write_file(profile.path / "secret.txt", "secret");
     base::write_file(report / "report.json", R"({"message":"a","files":["../../secret.txt"]})");
-    Feedback{profile.path, service.address()}.send_waiting({});
+    Feedback{profile.path, service.address()}.send_queued({});
     EXPECT_TRUE(service.requests().empty());
 }
 

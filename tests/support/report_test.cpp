@@ -17,10 +17,10 @@ using testing::Not;
 
 constexpr std::int64_t now = 1'700'000'000;  // 2023-11-14 22:13 UTC
 
-TEST(Report, OfAnEmptyWorkspaceSaysSo) {
+TEST(Report, DescribesAnEmptyWorkspace) {
     TestWorkspace workspace;
     EXPECT_EQ(
-        write_report(*workspace.lock(), "/nowhere", now, "Debian"),
+        build_report(*workspace.lock(), "/nowhere", now, "Debian"),
         "Tavrel support report\n"
         "Nothing from your chats, notes, files, prompts, keys or tokens is in this file, and no names or "
         "e-mail addresses of accounts, agents or projects.\n"
@@ -32,7 +32,7 @@ TEST(Report, OfAnEmptyWorkspaceSaysSo) {
             "\nThe last 15 failed runs (their wording, cleaned of paths and secrets)\n  none");
 }
 
-TEST(Report, TellsStatesAndFailuresAndNothingOfThePerson) {
+TEST(Report, ContainsStatesAndFailuresButNoPersonalData) {
     TestWorkspace workspace;
     const auto db = workspace.lock();
     store::save_record(*db, Table::accounts,
@@ -60,7 +60,7 @@ TEST(Report, TellsStatesAndFailuresAndNothingOfThePerson) {
                         {"createdAt", now + 3600},
                         {"chosenFiles", {"/home/anna/My diary.zip"}},
                         {"error", "My diary.zip is larger than 200 MB"}});
-    const std::string report = write_report(*db, "/nowhere", now, "Debian");
+    const std::string report = build_report(*db, "/nowhere", now, "Debian");
     EXPECT_THAT(report, HasSubstr("[file] is larger than 200 MB"));
     EXPECT_THAT(report, HasSubstr("  1: codex-cli (openai), connected, shared sign-in, 2 models\n"
                                   "  2: ? (?), ?, own sign-in\n"));
@@ -70,7 +70,7 @@ TEST(Report, TellsStatesAndFailuresAndNothingOfThePerson) {
         EXPECT_THAT(report, Not(HasSubstr(own)));
 }
 
-TEST(Report, LeavesOutWhatAgentsAndProgramsSaid) {
+TEST(Report, OmitsTextsOfAgentsAndPrograms) {
     const std::string tail = std::string(500, 'x') + " my diary";
     const std::pair<std::string, std::string> cases[] = {
         {"", "no message"},
@@ -91,18 +91,18 @@ TEST(Report, LeavesOutWhatAgentsAndProgramsSaid) {
          "cannot copy: No such file or directory [[cesta]"},
         {"No answer from https://example.com/v1", "No answer from https://example.com/v1"},
         {"Write to anna@example.com about /home/anna/diary.txt", "Write to [e-mail] about [cesta]"}};
-    for (const auto& [error, told] : cases)
-        EXPECT_EQ(describe_failed_run(error), told) << error;
+    for (const auto& [error, description] : cases)
+        EXPECT_EQ(describe_failed_run(error), description) << error;
 }
 
-TEST(Report, IsSavedOnlyAsItWasSeen) {
-    Preview preview;
-    EXPECT_THROW(preview.written(std::nullopt), Failure);
-    EXPECT_THROW(preview.written(""), Failure);
-    const std::string first = preview.keep("one");
-    const std::string second = preview.keep("two");
-    EXPECT_THROW(preview.written(first), Failure);
-    EXPECT_EQ(preview.written(second), "two");
+TEST(ReportPreview, ReturnsOnlyTheReportThatWasShownLast) {
+    ReportPreview preview;
+    EXPECT_THROW(preview.report_for(std::nullopt), Failure);
+    EXPECT_THROW(preview.report_for(""), Failure);
+    const std::string first = preview.save("one");
+    const std::string second = preview.save("two");
+    EXPECT_THROW(preview.report_for(first), Failure);
+    EXPECT_EQ(preview.report_for(second), "two");
 }
 
 }  // namespace

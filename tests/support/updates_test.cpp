@@ -25,9 +25,9 @@ std::string base64(const std::string& bytes) {
 }
 
 // Stand-in for the publisher of updates. Signs them as minisign does.
-class Maker {
+class Publisher {
   public:
-    Maker() { ::crypto_sign_keypair(open_.data(), secret_.data()); }
+    Publisher() { ::crypto_sign_keypair(open_.data(), secret_.data()); }
 
     std::string key() const {
         return base64("untrusted comment: a key\n" + base64("Ed12345678" + text(open_.data(), open_.size())) +
@@ -97,7 +97,7 @@ class Update : public testing::Test {
                                                  {{system,
                                                    {{"url", "https://maker.example/package"},
                                                     {"signature", maker.sign(package, comment)}}}}}});
-        service.on("/package", {net::answer("application/octet-stream", package)});
+        service.on("/package", {net::make_response("application/octet-stream", package)});
     }
     std::string failure_of_install() {
         try {
@@ -111,11 +111,11 @@ class Update : public testing::Test {
 
     standins::Service service;
     const TestFolder folder;
-    const Maker maker;
+    const Publisher maker;
     int prepared = 0;
 };
 
-TEST_F(Update, IsTriedInstalledAndStaysOnceItsPageWasThere) {
+TEST_F(Update, IsTestedInstalledAndConfirmedOnceItsPageLoads) {
     offer("9.0.0", zip(folder.path, "tavrel", program("9.0.0")), "tavrel 9.0.0 debian12-x86_64");
     EXPECT_EQ(updates().check(),
               (Json{{"version", "9.0.0"}, {"notes", "New"}, {"notesByLanguage", nullptr}}));
@@ -124,27 +124,27 @@ TEST_F(Update, IsTriedInstalledAndStaysOnceItsPageWasThere) {
     EXPECT_EQ(current(), "9.0.0");
 
     const auto after = installation("9.0.0");
-    EXPECT_FALSE(after->settle_start());
-    after->note_page_is_there();
-    EXPECT_FALSE(after->settle_start()) << "the second start, too";
+    EXPECT_FALSE(after->apply_fallback());
+    after->confirm_start();
+    EXPECT_FALSE(after->apply_fallback()) << "a confirmed update stays installed";
     EXPECT_EQ(current(), "9.0.0");
 }
 
-TEST_F(Update, ThatNeverShowedItsPageGivesWayToTheVersionBefore) {
+TEST_F(Update, FallsBackIfItsPageNeverLoads) {
     offer("9.0.0", zip(folder.path, "tavrel", program("9.0.0")), "tavrel 9.0.0 debian12-x86_64");
     EXPECT_EQ(failure_of_install(), "installed");
     const auto after = installation("9.0.0");
-    EXPECT_FALSE(after->settle_start());
-    EXPECT_EQ(after->settle_start(), folder.path / "current" / "tavrel");
+    EXPECT_FALSE(after->apply_fallback());
+    EXPECT_EQ(after->apply_fallback(), folder.path / "current" / "tavrel");
     EXPECT_EQ(current(), "0.0.1");
-    EXPECT_FALSE(installation()->settle_start());
+    EXPECT_FALSE(installation()->apply_fallback());
 }
 
-TEST_F(Update, IsNotInstalledWhenAnythingIsWrongWithIt) {
+TEST_F(Update, IsNotInstalledIfInvalid) {
     const std::string good = zip(folder.path, "tavrel", program("9.0.0"));
-    const auto refuse = [&](const char* sentence, bool reaches_preparation) {
+    const auto refuse = [&](const char* error, bool reaches_preparation) {
         prepared = 0;
-        EXPECT_EQ(failure_of_install(), sentence);
+        EXPECT_EQ(failure_of_install(), error);
         EXPECT_EQ(prepared, reaches_preparation);
         EXPECT_EQ(current(), "0.0.1");
     };
@@ -152,9 +152,9 @@ TEST_F(Update, IsNotInstalledWhenAnythingIsWrongWithIt) {
     offer("9.0.0", good, "tavrel 8.0.0 debian12-x86_64");  // an old package, offered as new
     refuse(not_fetched, false);
     offer("9.0.0", good, "tavrel 9.0.0 debian12-x86_64");
-    service.on("/package", {net::answer("application/octet-stream", good + "x")});
+    service.on("/package", {net::make_response("application/octet-stream", good + "x")});
     refuse(not_fetched, false);
-    service.on("/package", {net::answer("text/plain", "gone", 404)});
+    service.on("/package", {net::make_response("text/plain", "gone", 404)});
     refuse(not_fetched, false);
     constexpr const char* not_installed = "The update could not be installed";
     offer("9.0.0", zip(folder.path, "tavrel", program("8.0.0")), "tavrel 9.0.0 debian12-x86_64");
@@ -169,13 +169,13 @@ TEST_F(Update, IsOfferedOnlyWhenItIsNewerAndForThisSystem) {
     offer("9.0.0", "", "", "debian13-x86_64");
     EXPECT_EQ(updates().check(), nullptr);
     EXPECT_EQ(failure_of_install(), "Check for updates first");
-    service.on("/updates/latest.json", {net::answer("text/html", "<html>")});
+    service.on("/updates/latest.json", {net::make_response("text/html", "<html>")});
     EXPECT_EQ(failure_of_install(), "Could not check for updates");
     fs::remove(folder.path / "updates-itself");
     EXPECT_EQ(failure_of_install(), "Updates are not available");
 }
 
-TEST(Signature, OfMinisignIsRead) {
+TEST(Signature, OfMinisignIsVerified) {
     constexpr const char* key =
         "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXkgREVGQzlFNTQ4REQzNkQ0NQpSV1JGYmRPTlZKNz"
         "gzbVBEZUZwTkxYeXgrVWU1UkhNbTZlNXRzMEtHSzdpYnF3Y0IweVVIb2k4RQo=";

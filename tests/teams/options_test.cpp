@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "agents/teams/briefs.h"
+#include "agents/teams/member_prompts.h"
 #include "agents/teams/snapshot.h"
 
 using namespace teams;
@@ -12,7 +12,7 @@ namespace {
 
 const Json usual = {"files", "web", "attachments"};
 
-TEST(TeamOptions, ReadWhatTheLeadMeans) {
+TEST(TeamOptions, ParseTheLeadsToolSelection) {
     const std::pair<Json, Json> cases[] = {
         {{{"tools", {"web", "files", "files", "Browser", 7}}}, {"files", "web"}},
         {{{"tools", {"shell"}}}, Json::array()},
@@ -35,7 +35,7 @@ TEST(TeamOptions, ReadWhatTheLeadMeans) {
     EXPECT_EQ(names[0], std::string(120, 'a'));
 }
 
-TEST(TeamOptions, GiveEachStageItsTools) {
+TEST(TeamOptions, SelectToolsForEachStage) {
     const Json editor = {{"permission", "work"}};
     const Json reader = {{"permission", "read-only"}};
     const auto groups = [](const char* stage, const Json& member, const Json& run) {
@@ -52,7 +52,7 @@ TEST(TeamOptions, GiveEachStageItsTools) {
     EXPECT_THAT(groups("review", reader, {{"alone", true}}), ElementsAre("attachments"));
 }
 
-TEST(TeamBriefs, TellTheLeadWhoItsWorkersAre) {
+TEST(TeamPrompts, DescribeTheModelsOfTheWorkers) {
     const auto runs_on = [](const char* method, const char* model) {
         return describe_worker({{"account", {{"method", method}}}, {"model", model}})["runsOn"];
     };
@@ -66,7 +66,7 @@ TEST(TeamBriefs, TellTheLeadWhoItsWorkersAre) {
     EXPECT_EQ(runs_on("", ""), "an agent program");
 }
 
-TEST(TeamSnapshot, NamesFilesAsPeopleKnowThem) {
+TEST(TeamSnapshot, ShowsFileNamesWithoutFolders) {
     const std::pair<const char*, const char*> cases[] = {
         {"/home/ann/a b.pdf", "a b.pdf"},
         {"C:\\Users\\ann\\plan.txt", "plan.txt"},
@@ -77,7 +77,7 @@ TEST(TeamSnapshot, NamesFilesAsPeopleKnowThem) {
         {"/tmp/a\nb", "a\uFFFDb"},
     };
     for (const auto& [path, name] : cases)
-        EXPECT_EQ(shown_file_name(path), name);
+        EXPECT_EQ(display_file_name(path), name);
 }
 
 }  // namespace

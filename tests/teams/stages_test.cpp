@@ -47,14 +47,15 @@ std::string plan(const std::vector<std::pair<const char*, Json>>& work) {
     return "My plan: " + assign(work).dump() + " Good luck!";
 }
 
-std::string hand_back(const Json& returns) {
+std::string format_returns(const Json& returns) {
     return "```tavrel-returns\n" + returns.dump() + "\n```";
 }
 
 // A team whose tasks end as the test says.
-class Work {
+class ScriptedTeam {
   public:
-    explicit Work(Json run = team()) : run_(std::move(run)), next_(first_turn(run_["snapshot"], "")) {}
+    explicit ScriptedTeam(Json run = team())
+        : run_(std::move(run)), next_(first_task(run_["snapshot"], "")) {}
 
     // Ends the current task. Returns the next stage and its member, "done", or the error message.
     std::string answer(const std::string& output, const Json& more = Json::object()) {
@@ -70,7 +71,7 @@ class Work {
         task.update(more);
         tasks_.push_back(std::make_shared<const Json>(task));
         try {
-            Step step = next_step(run_, task, {.tasks = tasks_, .cut_results = "Some were cut."});
+            Step step = next_step(run_, task, {.tasks = tasks_, .truncation_note = "Some were cut."});
             run_ = std::move(step.run);
             next_ = std::move(step.next);
         } catch (const Failure& failure) {
@@ -84,12 +85,12 @@ class Work {
 
   private:
     Json run_;
-    std::optional<Turn> next_;
+    std::optional<MemberTask> next_;
     std::vector<store::Record> tasks_;
 };
 
-TEST(TeamStages, GoFromThePlanThroughAllWorkToTheAnswer) {
-    Work work;
+TEST(TeamStages, LeadFromThePlanToTheAnswer) {
+    ScriptedTeam work;
     EXPECT_EQ(work.answer(plan({{"dan", {}}, {"ben", {}}})), "worker dan");
     EXPECT_THAT(work.prompt(), AllOf(HasSubstr("led by ada, with ben (helper), cyd (helper)"),
                                      HasSubstr("part of dan"), Not(HasSubstr("Results of your colleagues"))));
@@ -105,18 +106,18 @@ TEST(TeamStages, GoFromThePlanThroughAllWorkToTheAnswer) {
     EXPECT_EQ(work.run()["assignments"], Json({"part of ben", "", "part of dan"}));
 }
 
-TEST(TeamStages, HandWorkBackOnceInItsOldOrder) {
-    Work work;
+TEST(TeamStages, ReturnResultsForCorrectionOnceInTheSameOrder) {
+    ScriptedTeam work;
     work.answer(plan({{"dan", {{"tools", {"web"}}}}, {"cyd", {{"after", false}}}, {"ben", {}}}));
     work.answer("Beds", {{"changes", {{{"path", "first.txt"}}}}});
     EXPECT_THAT(work.prompt(), Not(HasSubstr("Beds")));  // Cyd works independently, as the plan says
     work.answer("Paths");
     EXPECT_EQ(work.answer("Seeds"), "review ada");
     EXPECT_THAT(work.prompt(), HasSubstr("you can hand it back once"));
-    const std::string returns = hand_back({{{"agentId", "cyd"}, {"note", "Too narrow"}},
-                                           {{"agentId", "eve"}, {"note", "Who?"}},
-                                           {{"agentId", "dan"}, {"note", " "}},
-                                           {{"name", "dan"}, {"note", "Wrong side"}}});
+    const std::string returns = format_returns({{{"agentId", "cyd"}, {"note", "Too narrow"}},
+                                                {{"agentId", "eve"}, {"note", "Who?"}},
+                                                {{"agentId", "dan"}, {"note", " "}},
+                                                {{"name", "dan"}, {"note", "Wrong side"}}});
     EXPECT_EQ(work.answer(returns), "worker dan");
     EXPECT_THAT(work.prompt(),
                 AllOf(HasSubstr("The lead's notes: Wrong side"), HasSubstr("Your first result: \"Beds\""),
@@ -134,15 +135,15 @@ TEST(TeamStages, HandWorkBackOnceInItsOldOrder) {
     EXPECT_EQ(work.run()["finalOutput"], "Good.");
 }
 
-TEST(TeamStages, GiveWorkToWhoeverTheLeadMissed) {
-    Work work;
+TEST(TeamStages, AssignWorkToAWorkerMissingInThePlan) {
+    ScriptedTeam work;
     work.answer(plan({{"ben", {}}}));
     work.answer("Beds");
-    EXPECT_EQ(work.answer(hand_back({{{"agentId", "dan"}, {"note", "Draw them"}}})), "worker dan");
+    EXPECT_EQ(work.answer(format_returns({{{"agentId", "dan"}, {"note", "Draw them"}}})), "worker dan");
     EXPECT_THAT(work.prompt(), HasSubstr("Your assignment: \"Draw them\""));
 }
 
-TEST(TeamStages, AskOnceMoreForAPlanThatCannotBeUsed) {
+TEST(TeamStages, RetryAnInvalidPlanOnce) {
     const std::pair<std::string, std::string> cases[] = {
         {"I need [[tavrel:tools]]", "Lead did not return assignment JSON"},
         {"{\"assignments\":[", "Lead did not return valid assignment JSON. No workers started."},
@@ -154,7 +155,7 @@ TEST(TeamStages, AskOnceMoreForAPlanThatCannotBeUsed) {
         {plan({{"ben", {{"task", " \n"}}}}), "Worker assignment must contain 1–12000 characters"},
     };
     for (const auto& [answer, reason] : cases) {
-        Work work;
+        ScriptedTeam work;
         EXPECT_EQ(work.answer(answer), "planning ada") << answer;
         EXPECT_THAT(work.prompt(), HasSubstr("could not be used (" + reason + ")"));
         EXPECT_EQ(work.answer(answer), reason);
@@ -162,20 +163,21 @@ TEST(TeamStages, AskOnceMoreForAPlanThatCannotBeUsed) {
 }
 
 TEST(TeamStages, LetTheLeadWorkAlone) {
-    Work ready;
+    ScriptedTeam ready;
     EXPECT_EQ(ready.answer(R"({"alone":true,"answer":" Water them. "})"), "done");
     EXPECT_EQ(ready.run()["finalOutput"], "Water them.");
 
-    Work works;
+    ScriptedTeam works;
     EXPECT_EQ(works.answer(R"({"alone":true,"tools":["web"]})"), "review ada");
     EXPECT_THAT(works.prompt(), HasSubstr("Do the whole task now"));
     EXPECT_EQ(works.answer("Half.\n[[tavrel:continue]]"), "review ada");
-    EXPECT_EQ(works.answer("Done.\n" + hand_back({{{"agentId", "ben"}, {"note", "You do it"}}})), "done");
+    EXPECT_EQ(works.answer("Done.\n" + format_returns({{{"agentId", "ben"}, {"note", "You do it"}}})),
+              "done");
     EXPECT_EQ(works.run()["finalOutput"], "Half.\n\nDone.");
 }
 
-TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
-    Work work;
+TEST(TeamStages, ContinueMembersUpToSixTimes) {
+    ScriptedTeam work;
     work.answer(plan({{"ben", {}}, {"cyd", {{"tools", {"web"}}}}}));
     const std::string first = work.prompt();
     EXPECT_EQ(work.answer("Looking it up\n[[tavrel:continue]]"), "worker ben");
@@ -191,25 +193,25 @@ TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
     EXPECT_EQ(work.run()["extraRuns"], 6);
 }
 
-TEST(TeamStages, EndWithoutTheLead) {
+TEST(TeamStages, FailIfTheLeadFails) {
     const Json ends[] = {{{"status", "failed"}}, {{"status", "cancelled"}}};
     for (const Json& end : ends) {
-        EXPECT_EQ(Work{}.answer("{}", end), "A team stage did not complete");
-        Work review;
+        EXPECT_EQ(ScriptedTeam{}.answer("{}", end), "A team stage did not complete");
+        ScriptedTeam review;
         review.answer(plan({{"ben", {}}}));
         review.answer("Beds");
         EXPECT_EQ(review.answer("", end), "A team stage did not complete");
     }
-    Work worker;
+    ScriptedTeam worker;
     worker.answer(plan({{"ben", {}}}));
     EXPECT_EQ(worker.answer("", {{"status", "cancelled"}}), "A team stage did not complete");
 }
 
 // If an answer with all its steps is too long, only the result at its end is passed on.
-TEST(TeamStages, KeepTheResultOfALongAnswer) {
+TEST(TeamStages, PassOnOnlyTheResultOfALongAnswer) {
     const std::string steps(9000, '.');
     const std::string result(300, '!');
-    Work work;
+    ScriptedTeam work;
     work.answer(plan({{"ben", {}}, {"cyd", {}}}));
     work.answer(steps + "\n" + result, {{"finalOutput", result}});
     work.answer(steps);

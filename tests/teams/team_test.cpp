@@ -6,10 +6,10 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "providers/turn.h"
-#include "runs/carry_out.h"
 #include "runs/decision.h"
 #include "runs/finish.h"
 #include "runs/new_run.h"
+#include "runs/task_execution.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
 #include "store/chats/conversations.h"
@@ -58,19 +58,19 @@ class Teams : public testing::Test {
     }
 
     Json request(const Json& more = Json::object()) const {
-        Json wish = {{"objective", "Plan the beds"},
-                     {"projectId", ""},
-                     {"leadAgentId", "ada"},
-                     {"workerAgentIds", {"ben", "cyd"}},
-                     {"conversationId", chat}};
-        wish.update(more);
-        return wish;
+        Json team_request = {{"objective", "Plan the beds"},
+                             {"projectId", ""},
+                             {"leadAgentId", "ada"},
+                             {"workerAgentIds", {"ben", "cyd"}},
+                             {"conversationId", chat}};
+        team_request.update(more);
+        return team_request;
     }
     Json confirmed(const Json& more = Json::object()) {
-        Json wish = request(more);
-        wish["digest"] = teams::preview(test.profile, wish)["digest"];
-        wish["confirmed"] = true;
-        return wish;
+        Json team_request = request(more);
+        team_request["digest"] = teams::preview(test.profile, team_request)["digest"];
+        team_request["confirmed"] = true;
+        return team_request;
     }
     Json start(const Json& more = Json::object()) {
         return teams::start(test.profile, queue, confirmed(more));
@@ -80,7 +80,7 @@ class Teams : public testing::Test {
         wait_until(
             [&] {
                 now = load(Table::settings, run["id"].get<std::string>());
-                return base::is_text(now, "status", status);
+                return base::text_equals(now, "status", status);
             },
             "another status of the team");
         return now;
@@ -101,52 +101,52 @@ class Teams : public testing::Test {
             texts.emplace_back(base::text(message, "text"));
         return texts;
     }
-    void answers(std::deque<std::string> all) {
-        const std::lock_guard held{mutex};
-        next = std::move(all);
+    void set_answers(std::deque<std::string> all) {
+        const std::lock_guard rule_count{mutex};
+        scripted_answers = std::move(all);
     }
 
-    providers::Turn take_turn(providers::Run& run) {
+    providers::Turn run_turn(providers::Run& run) {
         std::string answer;
         {
-            const std::lock_guard held{mutex};
-            if (!next.empty()) {
-                answer = next.front();
-                next.pop_front();
+            const std::lock_guard rule_count{mutex};
+            if (!scripted_answers.empty()) {
+                answer = scripted_answers.front();
+                scripted_answers.pop_front();
             }
         }
         if (answer.empty()) {
             wait_until([&] { return run.is_stopped(); }, "a stop");
             throw Failure{"Stopped"};
         }
-        if (answer == by_program) return providers::run_turn(run);
-        if (answer.starts_with(later)) {
+        if (answer == answer_of_program) return providers::run_turn(run);
+        if (answer.starts_with(delayed)) {
             wait_until([&] { return may_answer.load(); }, "the permission to answer");
-            answer.erase(0, later.size());
+            answer.erase(0, delayed.size());
         }
         if (answer == "fail") throw Failure{"You hit your limit"};
         run.add_answer(answer);
         return {answer, Json::object()};
     }
 
-    const std::string later = "later ";
-    const std::string by_program = "what the account's program says";
+    const std::string delayed = "later ";
+    const std::string answer_of_program = "what the account's program says";
     std::atomic<bool> may_answer = false;
     TestProfile test;
     std::string chat;
     std::mutex mutex;
-    std::deque<std::string> next;
+    std::deque<std::string> scripted_answers;
     runs::Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
-                          const runs::Means means{
-                              .take_turn = [this](providers::Run& run) { return take_turn(run); },
-                              .questions = {},
-                              .second = std::chrono::milliseconds{1}};
-                          runs::carry_out(test.profile, queue, means, std::move(task), std::move(work));
+                          const runs::ExecutionOptions options{
+                              .run_turn = [this](providers::Run& run) { return run_turn(run); },
+                              .open_approvals = {},
+                              .wait_unit = std::chrono::milliseconds{1}};
+                          runs::execute_task(test.profile, queue, options, std::move(task), std::move(work));
                       }};
 };
 
-TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
-    answers({beds_for_ben, "North and south", "Two beds"});
+TEST_F(Teams, PostTheirAnswerInTheOriginalChat) {
+    set_answers({beds_for_ben, "North and south", "Two beds"});
     const Json run = wait_for(start(), "completed");
     wait_until([&] { return messages().size() == 3; }, "the answer");
     EXPECT_THAT(messages(), ElementsAre("We have a garden", "Plan the beds", "Two beds"));
@@ -168,13 +168,13 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
         return std::string{
             base::text(load(Table::memory, "auto-" + run["taskIds"][task].get<std::string>()), "text")};
     };
-    EXPECT_EQ(remembered(0), "") << "the lead's plan is for the program";
+    EXPECT_EQ(remembered(0), "") << "the lead's plan is only read by the program";
     EXPECT_THAT(remembered(1), HasSubstr("asked: Plan the beds | answered: North and south"));
     EXPECT_THAT(remembered(2), HasSubstr("asked: Plan the beds | answered: Two beds"));
 }
 
 // An ACP program can't be forced to answer without tools, but it can be kept from changing anything.
-TEST_F(Teams, PlanWithAnyProgramWithoutTouchingFiles) {
+TEST_F(Teams, PlanWithoutFileAccessWithAnyProgram) {
     save(Table::accounts, {{"id", "own"}, {"method", "acp"}, {"status", "connected"}});
     Json ada = agent("ada");
     ada["permission"] = "full";
@@ -187,12 +187,12 @@ TEST_F(Teams, PlanWithAnyProgramWithoutTouchingFiles) {
     EXPECT_THAT(planning["requestMessages"][0]["content"].get<std::string>(), Not(HasSubstr("NO tools")));
 }
 
-TEST_F(Teams, KnowWhatWasConfirmedAndNothingLater) {
+TEST_F(Teams, ReceiveOnlyTheConfirmedContext) {
     const auto note = [&](const char* id, const char* text) {
         save(Table::memory, {{"id", id}, {"text", text}, {"scope", "shared"}});
     };
     note("first", "Tulips are toxic to cats");
-    answers({later + beds_for_ben});
+    set_answers({delayed + beds_for_ben});
     const Json run = start();
     note("second", "The fence is new");
     may_answer = true;
@@ -202,41 +202,41 @@ TEST_F(Teams, KnowWhatWasConfirmedAndNothingLater) {
                 AllOf(HasSubstr("Tulips"), Not(HasSubstr("fence"))));
 }
 
-TEST_F(Teams, StartOnlyWithWhatWasConfirmed) {
-    const auto refusal = [&](const Json& wish) {
-        return failure_of([&] { teams::start(test.profile, queue, wish); });
+TEST_F(Teams, StartOnlyIfNothingHasChangedSinceThePreview) {
+    const auto error = [&](const Json& team_request) {
+        return failure_of([&] { teams::start(test.profile, queue, team_request); });
     };
-    Json wish = confirmed();
-    wish["confirmed"] = "true";
-    EXPECT_EQ(refusal(wish), "Confirm the bounded team scope and cross-account context sharing first");
-    wish = confirmed();
+    Json team_request = confirmed();
+    team_request["confirmed"] = "true";
+    EXPECT_EQ(error(team_request), "Confirm the bounded team scope and cross-account context sharing first");
+    team_request = confirmed();
     save(Table::accounts, [&] {
         Json account = load(Table::accounts, "own");
         account["diagnostics"] = "Fine";  // doesn't affect what the account connects to
         return account;
     }());
-    EXPECT_EQ(teams::preview(test.profile, wish)["digest"], wish["digest"]);
+    EXPECT_EQ(teams::preview(test.profile, team_request)["digest"], team_request["digest"]);
     save(Table::agents, [&] {
         Json ben = agent("ben");
         ben["permission"] = "full";
         return ben;
     }());
-    EXPECT_EQ(refusal(wish), "Team scope changed; preview it again before confirming");
+    EXPECT_EQ(error(team_request), "Team scope changed; preview it again before confirming");
     save(Table::agents, agent("ben"));
     store::append_message(*test.lock(), chat, "user", "It is small", Json::object());
-    EXPECT_EQ(refusal(wish), "Team scope changed; preview it again before confirming");
+    EXPECT_EQ(error(team_request), "Team scope changed; preview it again before confirming");
     EXPECT_TRUE(store::find_ids(*test.lock(), Table::tasks, {}).empty());
 }
 
 // The first preview creates the folder in which the team will work.
-TEST_F(Teams, StartAtOnceWhereNobodyHasWorkedYet) {
+TEST_F(Teams, StartInAProjectWithoutAWorkFolder) {
     Json ben = agent("ben");
     ben["permission"] = "work";
     save(Table::agents, ben);
     EXPECT_EQ(start()["status"], "running");
 }
 
-TEST_F(Teams, KnowThePeopleWhomTheirTaskNames) {
+TEST_F(Teams, ReceiveTheContactsNamedInTheirObjective) {
     const Json karel{{"name", "Karel Novotný"}, {"addressAs", "Karle"}};
     save(Table::settings, {{"id", "business-contacts"}, {"items", Json::array({karel})}});
     const Json run =
@@ -245,7 +245,7 @@ TEST_F(Teams, KnowThePeopleWhomTheirTaskNames) {
         EXPECT_THAT(base::text(member, "projectContext"), HasSubstr("how to write to them: Karle"));
 }
 
-TEST_F(Teams, SayWhoCannotTakePart) {
+TEST_F(Teams, RejectInvalidMembers) {
     save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
     save(Table::accounts,
          {{"id", "local"}, {"alias", "Local"}, {"method", "ollama"}, {"status", "connected"}});
@@ -268,11 +268,11 @@ TEST_F(Teams, SayWhoCannotTakePart) {
          "chatu nebo v nastavení připojený účet, pak tým spusť znovu."},
         {{{"workerAgentIds", {"new"}}}, ""},  // uses the lead's account and model
     };
-    for (const auto& [more, refusal] : cases)
-        EXPECT_EQ(failure_of([&] { teams::preview(test.profile, request(more)); }), refusal) << more;
+    for (const auto& [more, error] : cases)
+        EXPECT_EQ(failure_of([&] { teams::preview(test.profile, request(more)); }), error) << more;
 }
 
-TEST_F(Teams, WorkWithAnAccountThatWasChosenForThemAlone) {
+TEST_F(Teams, UseAccountsChosenOnlyForTheTeam) {
     save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
     for (const char* const model : {"opus", ""}) {
         const Json route{{"accountId", "own"}, {"model", model}};
@@ -284,7 +284,7 @@ TEST_F(Teams, WorkWithAnAccountThatWasChosenForThemAlone) {
     EXPECT_FALSE(load(Table::agents, "new").contains("accountId"));
 }
 
-TEST_F(Teams, ShareNeitherAgentsNorProjects) {
+TEST_F(Teams, CannotShareAgentsOrProjects) {
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
     const Json first = start();
     EXPECT_THAT(failure_of([&] { start(); }), StartsWith("Tým v tomto projektu ještě pracuje"));
@@ -296,27 +296,27 @@ TEST_F(Teams, ShareNeitherAgentsNorProjects) {
     start();
 }
 
-TEST_F(Teams, WorkWithThePhotosThatTheyWereGiven) {
+TEST_F(Teams, PassAttachedPhotosToMembersWithMarketingTools) {
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
     Json ben = agent("ben");
     ben["promotionKit"] = true;
     save(Table::agents, ben);
     const TestFolder photos;
     base::write_file(photos.path / "bed.jpg", "tulips");
-    answers({R"({"assignments":[{"agentId":"ben","task":"A post","tools":["marketing"]},)"
-             R"({"agentId":"cyd","task":"A text","tools":["web"]}]})",
-             "A picture", "A text", "Both"});
+    set_answers({R"({"assignments":[{"agentId":"ben","task":"A post","tools":["marketing"]},)"
+                 R"({"agentId":"cyd","task":"A text","tools":["web"]}]})",
+                 "A picture", "A text", "Both"});
     const Json run =
         wait_for(start({{"projectId", "garden"}, {"attachments", {photos.path / "bed.jpg"}}}), "completed");
     ASSERT_EQ(run["mediaChatAssets"].size(), 1u);
-    std::vector<Json> given;
+    std::vector<Json> media;
     for (const std::string& task : base::texts(run, "taskIds"))
-        given.push_back(base::member(load(Table::tasks, task), "mediaChatAssets"));
-    EXPECT_THAT(given, ElementsAre(nullptr, run["mediaChatAssets"], nullptr, run["mediaChatAssets"]));
+        media.push_back(base::member(load(Table::tasks, task), "mediaChatAssets"));
+    EXPECT_THAT(media, ElementsAre(nullptr, run["mediaChatAssets"], nullptr, run["mediaChatAssets"]));
 }
 
-TEST_F(Teams, EndWholeWhenTheyAreCancelled) {
-    answers({beds_for_ben});
+TEST_F(Teams, StopAllTasksWhenCanceled) {
+    set_answers({beds_for_ben});
     const Json run = start();
     wait_for_stage(run, "worker");
     EXPECT_EQ(teams::cancel(test.profile, queue, run)["status"], "cancelled");
@@ -329,13 +329,13 @@ TEST_F(Teams, EndWholeWhenTheyAreCancelled) {
     EXPECT_EQ(messages().size(), 2u);
 }
 
-TEST_F(Teams, LeaveTheChatToThePerson) {
-    answers({beds_for_ben, later + "North and south", "They are at it", "Two beds"});
+TEST_F(Teams, DoNotBlockTheChatForTheUser) {
+    set_answers({beds_for_ben, delayed + "North and south", "They are at it", "Two beds"});
     const Json run = start();
     wait_for_stage(run, "worker");
     const auto is_at_work = [&] {
-        const std::lock_guard held{mutex};
-        return next.size() == 2;
+        const std::lock_guard rule_count{mutex};
+        return scripted_answers.size() == 2;
     };
     wait_until(is_at_work, "the worker's turn");
     runs::NewRun message{.request = {.conversation = chat,
@@ -353,7 +353,7 @@ TEST_F(Teams, LeaveTheChatToThePerson) {
 }
 
 // The lead is busy with other work, so its task is queued. Cancelling that task must end the team.
-TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
+TEST_F(Teams, StopIfAQueuedTaskIsCanceled) {
     save(Table::tasks, {{"id", "other"},
                         {"agentId", "ada"},
                         {"status", "queued"},
@@ -371,34 +371,35 @@ TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
     const Json next = start();
     teams::cancel(test.profile, queue, next);
     EXPECT_EQ(load(Table::tasks, next["activeTaskId"].get<std::string>())["status"], "cancelled")
-        << "else it would begin when its agent is free";
+        << "otherwise the task would start when its agent is free";
 }
 
-TEST_F(Teams, EndWhenAnAnswerCannotBeSaved) {
-    test.lock()->script("ALTER TABLE model_usage RENAME TO away;");
-    answers({beds_for_ben});
+TEST_F(Teams, StopIfAnAnswerCannotBeSaved) {
+    test.lock()->run_script("ALTER TABLE model_usage RENAME TO away;");
+    set_answers({beds_for_ben});
     wait_for(start(), "blocked");
-    const Json told = store::load_messages(*test.lock(), chat)["messages"].back();
-    EXPECT_EQ(told["metadata"]["failure"], runs::not_saved) << "the page puts it into the person's language";
-    EXPECT_EQ(told["text"], std::string{"The team stopped: "} + runs::not_saved);
+    const Json last_message = store::load_messages(*test.lock(), chat)["messages"].back();
+    EXPECT_EQ(last_message["metadata"]["failure"], runs::save_failed_message)
+        << "the page translates this message";
+    EXPECT_EQ(last_message["text"], std::string{"The team stopped: "} + runs::save_failed_message);
 }
 
-TEST_F(Teams, HandInWhatIsThereWhenTheLeadSaysNothing) {
-    answers({beds_for_ben, "North and south", "```tavrel-returns\n[{\"agentId\":\"eve\"}]\n```"});
+TEST_F(Teams, PostUncheckedResultsIfTheLeadDoesNotAnswer) {
+    set_answers({beds_for_ben, "North and south", "```tavrel-returns\n[{\"agentId\":\"eve\"}]\n```"});
     wait_for(start(), "completed");
     wait_until([&] { return messages().size() == 3; }, "the answer");
     EXPECT_THAT(messages().back(),
                 AllOf(HasSubstr("not checked by the lead"), HasSubstr("**ben**\n\nNorth and south")));
 
-    answers({beds_for_ben, "North and south", "fail"});
+    set_answers({beds_for_ben, "North and south", "fail"});
     wait_for(start(), "blocked");
     wait_until([&] { return messages().size() == 5; }, "the answer");
     EXPECT_THAT(messages().back(), AllOf(StartsWith("The team stopped: "), HasSubstr("(You hit your limit)"),
                                          HasSubstr("**ben**\n\nNorth and south")));
 }
 
-TEST_F(Teams, HandInWhatIsThereWhenTheNextMemberIsGone) {
-    answers({beds_for_ben, later + "North and south"});
+TEST_F(Teams, PostUncheckedResultsIfTheNextMemberIsDeleted) {
+    set_answers({beds_for_ben, delayed + "North and south"});
     const Json run = start();
     wait_for_stage(run, "worker");
     store::delete_record(*test.lock(), Table::agents, "ada");
@@ -408,8 +409,8 @@ TEST_F(Teams, HandInWhatIsThereWhenTheNextMemberIsGone) {
 }
 
 // A worker's failure doesn't stop a team, so it must not be named as the reason.
-TEST_F(Teams, SayWhyTheyStoppedAfterAWorkerFailed) {
-    answers({beds_for_ben, later + "fail"});
+TEST_F(Teams, ReportWhyTheyStoppedInsteadOfAWorkersFailure) {
+    set_answers({beds_for_ben, delayed + "fail"});
     const Json run = start();
     wait_for_stage(run, "worker");
     store::delete_record(*test.lock(), Table::agents, "ada");
@@ -418,7 +419,7 @@ TEST_F(Teams, SayWhyTheyStoppedAfterAWorkerFailed) {
     EXPECT_THAT(messages().back(), StartsWith("The team stopped: The agent no longer exists"));
 }
 
-TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
+TEST_F(Teams, NeverReceiveMoreRightsThanConfirmed) {
     const TestFolder garden;
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});
     Json ben = agent("ben");
@@ -427,7 +428,7 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
                 {"isolated", true},
                 {"allowedCommands", {"make", "node"}}});
     save(Table::agents, ben);
-    answers({later + beds_for_ben});
+    set_answers({delayed + beds_for_ben});
     const Json run = start({{"projectId", "garden"}});
     ben.update({{"permission", "ask"},
                 {"tools", {{"web", true}, {"shell", false}}},
@@ -445,16 +446,17 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
 }
 
 // Applies to members that may change files, at work and in review. Others read only with the app's tools.
-TEST_F(Teams, WorkWithoutWhatTheProjectForbidsTheirProgram) {
+TEST_F(Teams, ObserveTheProjectsDenyRules) {
     const TestFolder garden;
     std::filesystem::create_directories(garden.path / ".claude");
     const Json rules{{"deny", {"Read(./.env)"}}};
-    base::write_file(garden.path / ".claude" / "settings.json", base::write_json({{"permissions", rules}}));
+    base::write_file(garden.path / ".claude" / "settings.json",
+                     base::serialize_json({{"permissions", rules}}));
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});
     AgentStandIn claude{test.folder.path / "bin", "claude"};
-    const auto transcripts = platform::own_program().parent_path() / "standins" / "claude";
-    claude.play("read\nplay " + (transcripts / "answer.jsonl").string() +
-                "\n[--help]\nprint --exclude-dynamic-system-prompt-sections\n");
+    const auto transcripts = platform::executable_path().parent_path() / "standins" / "claude";
+    claude.set_script("read\nplay " + (transcripts / "answer.jsonl").string() +
+                      "\n[--help]\nprint --exclude-dynamic-system-prompt-sections\n");
     Json account = load(Table::accounts, "own");
     account.update({{"profile", "own"}, {"executable", claude.program().string()}});
     save(Table::accounts, account);
@@ -466,16 +468,16 @@ TEST_F(Teams, WorkWithoutWhatTheProjectForbidsTheirProgram) {
             member["permission"] = permission;
             save(Table::agents, member);
         }
-        answers({beds_for_ben, by_program, by_program});
+        set_answers({beds_for_ben, answer_of_program, answer_of_program});
         wait_for(start({{"projectId", "garden"}, {"workerAgentIds", {"ben"}}}), "completed");
         turns += 2;
-        std::size_t held = 0;
+        std::size_t rule_count = 0;
         for (const Json& call : claude.calls()) {
             const std::vector<std::string> arguments = base::texts(call, "arguments");
-            const auto refused = std::ranges::find(arguments, "--disallowedTools");
-            held += std::count(refused, arguments.end(), "Read(./.env)");
+            const auto disallowed = std::ranges::find(arguments, "--disallowedTools");
+            rule_count += std::count(disallowed, arguments.end(), "Read(./.env)");
         }
-        EXPECT_EQ(held, turns) << permission;
+        EXPECT_EQ(rule_count, turns) << permission;
     }
 }
 

@@ -5,7 +5,7 @@
 #include "store/test_workspace.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -24,16 +24,16 @@ class AgentTools : public testing::Test {
     std::vector<ToolAnswer> call(const std::vector<ToolCall>& calls) {
         return call_tools({"--agents-mcp", folder.path}, calls);
     }
-    std::vector<std::string> noted() {
+    std::vector<std::string> logged_requests() {
         std::vector<std::string> lines;
         for (const Json& request : agent_tools::read_requests(folder.path))
-            lines.push_back(base::write_json(request));
+            lines.push_back(base::serialize_json(request));
         return lines;
     }
     TestFolder folder;
 };
 
-TEST_F(AgentTools, NoteWhatAnAgentAsksFor) {
+TEST_F(AgentTools, RecordValidRequests) {
     const std::string bobs_reply =
         "Bob gets your message when you finish this answer. The reply arrives in this conversation as a new "
         "message, so finish now and tell the user you asked.";
@@ -68,14 +68,14 @@ TEST_F(AgentTools, NoteWhatAnAgentAsksFor) {
             ToolAnswer{"section is about, decisions, now or brand", true},
             ToolAnswer{"Give 1 to 30 steps", true}));
     EXPECT_THAT(
-        noted(),
+        logged_requests(),
         ElementsAre(
             R"({"agent":"Bob","agentId":"writer","kind":"ask","message":"Which\n\"red\"?"})",
             R"({"agent":"Bob","agentId":"writer","file":"/a/b.txt","kind":"ask","message":"Sending you a file."})",
             R"({"kind":"plan","text":"# Go","title":"Launch"})", R"({"id":"7","kind":"todo","note":" n "})"));
 }
 
-TEST_F(AgentTools, AnswerFromWhatTheAppHasWritten) {
+TEST_F(AgentTools, ReadDataFromTheRequestFolder) {
     write("todos.json", R"([{"title":"Dig"}])");
     EXPECT_THAT(
         call({{"read_todos", nullptr}, {"read_plans", nullptr}, {"calendar_events", nullptr}}),
@@ -94,7 +94,7 @@ TEST_F(AgentTools, AnswerFromWhatTheAppHasWritten) {
     EXPECT_EQ(tools[0].contains("annotations"), false);
 }
 
-TEST(AgentCalendars, AreReadWithAddressesThatNobodySees) {
+TEST(AgentCalendars, AreReadWithoutRevealingTheirUrls) {
     TestWorkspace test;
     save_record(*test.lock(), store::Table::settings,
                 {{"id", "calendar:1"}, {"name", "Family"}, {"url", "https://127.0.0.1/private-address"}});
@@ -109,26 +109,26 @@ TEST(AgentCalendars, AreReadWithAddressesThatNobodySees) {
             false}));
 }
 
-TEST_F(AgentTools, CountOnceWhatASecondAttemptRepeats) {
+TEST_F(AgentTools, IgnoreRequestsRepeatedByARetry) {
     const Json dig{{"kind", "note"}, {"text", "dig"}};
     const Json sow{{"kind", "note"}, {"text", "sow"}};
-    agent_tools::note_new_attempt(folder.path);  // no effect without earlier requests
+    agent_tools::log_new_attempt(folder.path);  // no effect without earlier requests
     EXPECT_FALSE(std::filesystem::exists(folder.path / "requests.jsonl"));
-    agent_tools::note_request(folder.path, dig);
-    agent_tools::note_request(folder.path, dig);
+    agent_tools::log_request(folder.path, dig);
+    agent_tools::log_request(folder.path, dig);
     write("requests.jsonl", R"({"kind":"note","te)");  // cut off by a full disk
-    agent_tools::note_new_attempt(folder.path);
-    agent_tools::note_request(folder.path, dig);
-    agent_tools::note_request(folder.path, sow);
-    agent_tools::note_request(folder.path, dig);
-    agent_tools::note_request(folder.path, dig);
+    agent_tools::log_new_attempt(folder.path);
+    agent_tools::log_request(folder.path, dig);
+    agent_tools::log_request(folder.path, sow);
+    agent_tools::log_request(folder.path, dig);
+    agent_tools::log_request(folder.path, dig);
     write("requests.jsonl", "[1]\n{\"kind\":7}\n");
     EXPECT_THAT(agent_tools::read_requests(folder.path), ElementsAre(dig, dig, sow, dig));
 }
 
 // Requests over the limit would be left out without a message.
-TEST_F(AgentTools, SaySoWhenThereIsNoRoomForMore) {
-    std::vector<ToolCall> calls(agent_tools::most_todo_changes + 1, {"update_todo", {{"title", "Dig"}}});
+TEST_F(AgentTools, RejectRequestsOverTheLimit) {
+    std::vector<ToolCall> calls(agent_tools::max_todo_changes + 1, {"update_todo", {{"title", "Dig"}}});
     calls.insert(calls.begin(), {"update_todo", {{"title", "Dig"}, {"status", "soon"}}});
     calls.push_back({"propose_card_update", {{"section", "now"}, {"text", "Digging"}}});
     const auto answers = call(calls);
@@ -138,10 +138,10 @@ TEST_F(AgentTools, SaySoWhenThereIsNoRoomForMore) {
                           "the next answer has room again.",
                           true}));
     EXPECT_FALSE(answers.back().is_error);
-    EXPECT_EQ(noted().size(), agent_tools::most_todo_changes + 1);
+    EXPECT_EQ(logged_requests().size(), agent_tools::max_todo_changes + 1);
 }
 
-TEST_F(AgentTools, ProposeASchedule) {
+TEST_F(AgentTools, ValidateAProposedSchedule) {
     const Json watch{{"name", " Flats "}, {"task", "Look"}, {"kind", "watch"}, {"days", {3, 1, 3}}};
     const auto with = [&](Json more) {
         Json arguments = watch;
@@ -160,7 +160,7 @@ TEST_F(AgentTools, ProposeASchedule) {
     EXPECT_EQ(answers[4].text, "until must be after time");
     EXPECT_EQ(answers[5].text, "Give time like 07:00");
     EXPECT_EQ(answers[6].text, "Use time like 07:00");
-    EXPECT_THAT(noted(), ElementsAre(HasSubstr(R"("days":[1,3])")));
+    EXPECT_THAT(logged_requests(), ElementsAre(HasSubstr(R"("days":[1,3])")));
 
     write("scheduled", "");
     EXPECT_THAT(call({with(Json::object())})[0].text,

@@ -31,7 +31,7 @@ class Approvals : public testing::Test {
     void answer(const Json& request, Answer answer) {
         answer_request(*test.workspace, folder, "run-1", request["id"].get<std::string>(), answer);
     }
-    std::string refusal(std::string_view run, std::string_view request, Answer answer = {}) {
+    std::string error_of(std::string_view run, std::string_view request, Answer answer = {}) {
         return failure_of([&] { answer_request(*test.workspace, folder, run, request, answer); });
     }
 
@@ -39,7 +39,7 @@ class Approvals : public testing::Test {
     const std::filesystem::path folder = test.folder.path;
 };
 
-TEST_F(Approvals, ReachTheAgentThatAsked) {
+TEST_F(Approvals, ReturnTheDecisionToTheAgent) {
     const Json input = {{"path", "a.txt"}};
     auto write = ask({{"tool_name", "Write"}, {"input", input}});
     const Json request = wait_for(1)[0];
@@ -51,13 +51,13 @@ TEST_F(Approvals, ReachTheAgentThatAsked) {
 
     auto nameless = ask(nullptr);
     const Json second = wait_for(1)[0];
-    EXPECT_EQ(refusal("run-1", second["id"].get<std::string>(), {true, true}),
+    EXPECT_EQ(error_of("run-1", second["id"].get<std::string>(), {true, true}),
               "This tool cannot be allowed for good; allow it once");
     answer(second, {.allow = false, .always = true});
     EXPECT_EQ(nameless.get()["message"], "The user declined this action in Tavrel");
 }
 
-TEST_F(Approvals, TellWhatAFileWouldLose) {
+TEST_F(Approvals, ShowTheTextThatAWriteReplaces) {
     base::write_file(folder / "glossary.csv", "invoice;Rechnung\n");
     base::write_file(folder / "photo.png", std::string{"\x89PNG\0", 5});
     std::filesystem::create_symlink(folder / "glossary.csv", folder / "link.csv");
@@ -75,7 +75,7 @@ TEST_F(Approvals, TellWhatAFileWouldLose) {
     }
 }
 
-TEST_F(Approvals, AreNoLongerAskedForWhenNobodyListens) {
+TEST_F(Approvals, AreRemovedWhenNoLongerNeeded) {
     std::atomic<bool> is_over = false;
     auto asked = std::async(std::launch::async, [&] {
         return ask_for_approval(approval_folder(folder, "run-1"), {{"tool_name", "Write"}},
@@ -85,10 +85,10 @@ TEST_F(Approvals, AreNoLongerAskedForWhenNobodyListens) {
     is_over = true;
     EXPECT_EQ(asked.get()["behavior"], "deny");
     EXPECT_THAT(waiting_requests(folder, "run-1"), IsEmpty());
-    EXPECT_EQ(refusal("run-1", base::text(request, "id"), {.allow = true}), "This request no longer exists");
+    EXPECT_EQ(error_of("run-1", base::text(request, "id"), {.allow = true}), "This request no longer exists");
 }
 
-TEST_F(Approvals, AllOfTwentyAtOnceAreHeard) {
+TEST_F(Approvals, HandleTwentySimultaneousAnswers) {
     std::vector<std::future<Json>> asked;
     for (int i = 0; i < 20; ++i)
         asked.push_back(ask({{"tool_name", "Tool" + std::to_string(i)}}));
@@ -102,11 +102,11 @@ TEST_F(Approvals, AllOfTwentyAtOnceAreHeard) {
     for (auto& one : answers)
         one.get();
     const auto allowed =
-        base::read_json(base::read_file(folder / "tool-approvals/run-1/always.json", 10'000));
+        base::parse_json(base::read_file(folder / "tool-approvals/run-1/always.json", 10'000));
     EXPECT_EQ(allowed->size(), 20);
 }
 
-TEST_F(Approvals, ForGoodHoldForTheRunAndTheAgent) {
+TEST_F(Approvals, CanBePermanentForRunAndAgent) {
     {
         const auto db = test.lock();
         store::save_record(*db, Table::tasks, {{"id", "run-1"}, {"agentId", "ada"}});
@@ -123,11 +123,11 @@ TEST_F(Approvals, ForGoodHoldForTheRunAndTheAgent) {
               (Json{"Read", "Bash"}));
 }
 
-TEST_F(Approvals, RefuseIdsThatLeadElsewhere) {
-    EXPECT_EQ(refusal("../run-1", "x"), "Invalid run");
-    EXPECT_EQ(refusal(std::string(65, 'a'), "x"), "Invalid run");
-    EXPECT_EQ(refusal("run-1", "../x"), "This request no longer exists");
-    EXPECT_EQ(refusal("run-1", "x"), "This request no longer exists");
+TEST_F(Approvals, RejectInvalidIds) {
+    EXPECT_EQ(error_of("../run-1", "x"), "Invalid run");
+    EXPECT_EQ(error_of(std::string(65, 'a'), "x"), "Invalid run");
+    EXPECT_EQ(error_of("run-1", "../x"), "This request no longer exists");
+    EXPECT_EQ(error_of("run-1", "x"), "This request no longer exists");
     EXPECT_THAT(waiting_requests(folder, std::string(64, 'a')), IsEmpty());
 }
 

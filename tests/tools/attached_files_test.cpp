@@ -21,16 +21,16 @@ struct AttachedFiles : testing::Test {
     std::vector<Json> call(const std::vector<std::pair<std::string, Json>>& calls) {
         std::string input;
         for (const auto& [name, arguments] : calls)
-            input += base::write_json({{"id", 1},
-                                       {"method", "tools/call"},
-                                       {"params", {{"name", name}, {"arguments", arguments}}}}) +
+            input += base::serialize_json({{"id", 1},
+                                           {"method", "tools/call"},
+                                           {"params", {{"name", name}, {"arguments", arguments}}}}) +
                      "\n";
-        const auto program = platform::own_program().parent_path() / "tavrel";
+        const auto program = platform::executable_path().parent_path() / "tavrel";
         const auto outcome =
             platform::run_program({.arguments = {program, "--files-mcp", chat}}, input, {.output = 64 << 20});
         std::vector<Json> results;
         for (const std::string_view line : base::lines(outcome.output))
-            results.push_back(base::read_json(line).value()["result"]);
+            results.push_back(base::parse_json(line).value()["result"]);
         results.resize(calls.size());
         return results;
     }
@@ -67,7 +67,7 @@ TEST_F(AttachedFiles, AreListed) {
                 testing::HasSubstr("\n… more than 400 files\nFolder: "));
 }
 
-TEST_F(AttachedFiles, AreReadAndNothingElse) {
+TEST_F(AttachedFiles, AreReadWithoutAccessToOtherFiles) {
     write("notes.txt", "inside");
     write("sub/notes.txt", "below");
     base::write_file(folder.path / "secret.txt", "outside");
@@ -97,7 +97,7 @@ TEST_F(AttachedFiles, AreReadAndNothingElse) {
         EXPECT_EQ(read(arguments), answer) << arguments;
 }
 
-TEST_F(AttachedFiles, WhatWasCheckedIsWhatIsRead) {
+TEST_F(AttachedFiles, CannotBeReplacedBetweenCheckAndRead) {
     write("place/note.txt", "harmless");
     base::make_private_folder(folder.path / "outside");
     base::write_file(folder.path / "outside" / "note.txt", "password");
@@ -113,7 +113,7 @@ TEST_F(AttachedFiles, WhatWasCheckedIsWhatIsRead) {
         ASSERT_NE(result["content"][0]["text"], "password");
 }
 
-TEST_F(AttachedFiles, ComeInPartsWhenTheyAreLong) {
+TEST_F(AttachedFiles, AreReadInPagesIfLong) {
     std::string text;
     for (int i = 0; i < 300'000; ++i)
         text += i % 3 == 0 ? "ž" : "z";
@@ -134,10 +134,11 @@ TEST_F(AttachedFiles, ComeInPartsWhenTheyAreLong) {
     EXPECT_EQ(parts[3], parts[1]);
 }
 
-TEST_F(AttachedFiles, ShowPictures) {
+TEST_F(AttachedFiles, ReturnPicturesAsJpeg) {
     // One red pixel.
-    write("dot.png", *base::read_base64("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMB"
-                                        "AQDJ/pLvAAAAAElFTkSuQmCC"));
+    write("dot.png",
+          *base::decode_base64("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMB"
+                               "AQDJ/pLvAAAAAElFTkSuQmCC"));
     write("broken.png", "x");
     const auto results =
         call({{"read_attachment", {{"path", "dot.png"}}}, {"read_attachment", {{"path", "broken.png"}}}});

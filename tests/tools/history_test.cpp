@@ -10,7 +10,7 @@
 #include "store/failure_of.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
-#include "tools/server_dialog.h"
+#include "tools/server_client.h"
 
 namespace history {
 namespace {
@@ -68,10 +68,10 @@ class History : public testing::Test {
     }
 
     TestWorkspace test;
-    Connections connections{test.file()};
+    ConnectionPool connections{test.file()};
 };
 
-TEST_F(History, FindsTheBestConversationsFirst) {
+TEST_F(History, RanksTheBestMatchesFirst) {
     add("old", {{monday, "ALPHA"}});
     add("often", {{monday, "alpha"}, {monday, "alpha"}, {monday, "alpha"}});
     add("both", {{monday, "beta, Alpha"}});
@@ -97,7 +97,7 @@ TEST_F(History, FindsTheBestConversationsFirst) {
               "No matching conversations in the history you can see. Try other words or a wider date range.");
 }
 
-TEST_F(History, KeepsPrivateAnswersInTheirChat) {
+TEST_F(History, HidesPrivateAnswers) {
     add("letters", {{monday, "What does Petr write?"}});
     store::append_message(*test.lock(), "letters", "assistant", "The door opens with 4711",
                           {{"onlyFor", "ada"}});
@@ -110,7 +110,7 @@ TEST_F(History, KeepsPrivateAnswersInTheirChat) {
     EXPECT_THAT(read, testing::Not(testing::HasSubstr("4711")));
 }
 
-TEST_F(History, KeepsToTheDays) {
+TEST_F(History, FiltersByDate) {
     add("before", {{monday - 1, "x"}});
     add("first", {{(monday + 5) * 1000, "x"}});
     add("last", {{"2024-01-02T23:59:59.5+00:00", "x"}});
@@ -121,7 +121,7 @@ TEST_F(History, KeepsToTheDays) {
     EXPECT_EQ(found({{"from", "2024-13-01"}, {"to", "2023-12-31"}}), "before timeless");
 }
 
-TEST_F(History, TheDaysAreThoseOfThePersonsCalendar) {
+TEST_F(History, UsesTheUsersTimeZoneForDates) {
     ::setenv("TZ", "America/New_York", 1);
     add("sunday", {{monday + 3600, "x"}});
     add("monday", {{monday + day + 3600, "x"}});
@@ -131,7 +131,7 @@ TEST_F(History, TheDaysAreThoseOfThePersonsCalendar) {
     EXPECT_EQ(found[0]["dates"], "2024-01-01 – 2024-01-01");
 }
 
-TEST_F(History, ShowsOnlyWhatTheAgentMaySee) {
+TEST_F(History, HidesConversationsOutsideTheScope) {
     const std::vector<Message> messages{{monday, "word"}};
     add("free", messages);
     add("garden", messages, {{"projectId", "garden"}});
@@ -157,7 +157,7 @@ TEST_F(History, ShowsOnlyWhatTheAgentMaySee) {
     EXPECT_EQ(read(7, {"*", ""}), "Give the conversation id from search_history");
 }
 
-TEST_F(History, TellsWhereItWasSaid) {
+TEST_F(History, ShowsSnippetsOfTheBestAndLatestMatches) {
     const std::string before(200, 'x');
     add("chat",
         {{monday, "hello"},
@@ -216,9 +216,9 @@ TEST_F(History, ConversationsAreReadInPages) {
                     {{"date", "2024-01-01"}, {"role", "user"}, {"text", std::string(3'999, 'x') + "ž"}}}));
 }
 
-TEST_F(History, TheProtocolsOwnClientTakesTheAnswers) {
+TEST_F(History, WorksWithTheOfficialMcpClient) {
     add("chat", {{monday, "word"}});
-    const Json texts = ask_through_client(
+    const Json texts = call_with_official_client(
         {"--history-mcp", test.file(), "*"},
         {{"search_history", {{"query", "word"}}}, {"read_conversation", {{"id", "chat"}}}});
     ASSERT_TRUE(texts.is_object()) << texts;
@@ -227,7 +227,7 @@ TEST_F(History, TheProtocolsOwnClientTakesTheAnswers) {
 }
 
 // The app writes while tool servers of several runs read.
-TEST_F(History, AppAndToolServersShareTheWorkspace) {
+TEST_F(History, CanBeReadWhileTheAppWrites) {
     add("chat", {{monday, "word"}});
     const std::vector<std::string> mode{"--history-mcp", test.file(), "*"};
     std::vector<std::jthread> agents;
@@ -243,8 +243,9 @@ TEST_F(History, AppAndToolServersShareTheWorkspace) {
     agents.clear();
     test.workspace.reset();  // the app has ended, an agent still works
     EXPECT_FALSE(call_tools(mode, {{"search_history", {{"query", "word"}}}}).at(0).is_error);
-    const platform::Outcome outcome = platform::run_program(
-        {.arguments = {platform::own_program().parent_path() / "tavrel", "--history-mcp", "/missing", "*"}});
+    const platform::Outcome outcome =
+        platform::run_program({.arguments = {platform::executable_path().parent_path() / "tavrel",
+                                             "--history-mcp", "/missing", "*"}});
     EXPECT_EQ(outcome.errors, std::string{store::database_failure} + "\n");
 }
 

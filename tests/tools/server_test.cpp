@@ -10,7 +10,7 @@ namespace tools {
 namespace {
 
 platform::Outcome start(std::vector<std::string> arguments, const std::string& input) {
-    arguments.insert(arguments.begin(), platform::own_program().parent_path() / "tavrel");
+    arguments.insert(arguments.begin(), platform::executable_path().parent_path() / "tavrel");
     return platform::run_program({.arguments = std::move(arguments)}, input);
 }
 
@@ -34,7 +34,7 @@ std::string ping(std::size_t length) {
 const std::string pong = R"({"id":1,"jsonrpc":"2.0","result":{}})"
                          "\n";
 
-TEST(ToolServer, SpeaksLineByLine) {
+TEST(ToolServer, AnswersOneRequestPerLine) {
     const std::vector<std::string> projects{"--projects-mcp", "/tmp", "a|b", "-"};
     const std::vector<std::string> skills{"--tavrel-skills-mcp", "ignored"};
     const Exchange cases[] = {
@@ -88,7 +88,7 @@ TEST(ToolServer, SpeaksLineByLine) {
 }
 
 // Claude Code withholds longer answers from its model unless the tool's entry allows them.
-TEST(ToolServer, AllowsForLongAnswers) {
+TEST(ToolServer, DeclaresToolsWithLongResults) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"--files-mcp", "/tmp"}, "read_attachment"},
         {{"--projects-mcp", "/tmp", "a", "-"}, "read_file"},
@@ -105,7 +105,7 @@ TEST(ToolServer, AllowsForLongAnswers) {
     }
 }
 
-TEST(ToolServer, SaysWhatIsMissing) {
+TEST(ToolServer, ReportsMissingArguments) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"--mail-mcp", "x"}, "Usage: --mail-mcp <workspace.sqlite3> <channel id>"},
         {{"--files-mcp"}, "Usage: --files-mcp <folder>"},

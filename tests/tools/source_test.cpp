@@ -9,8 +9,8 @@
 #include "base/text.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
-#include "tools/server_dialog.h"
-#include "tools/source/copying.h"
+#include "tools/server_client.h"
+#include "tools/source/copy_project.h"
 #include "tools/source/tools.h"
 
 namespace source {
@@ -53,10 +53,10 @@ class Sources : public testing::Test {
     TestFolder folder;
     fs::path base = folder.path / "projects";
     fs::path app = base / "app";
-    OpenedFolders opened{base, "app|other||"};
+    SharedFolders opened{base, "app|other||"};
 };
 
-TEST_F(Sources, NothingOutsideOrSecretIsRead) {
+TEST_F(Sources, DenyFilesOutsideTheProjectAndCredentials) {
     write(app / "hard.txt", "x");
     fs::create_hard_link(app / "hard.txt", app / "second-name.txt");
     fs::create_symlink(folder.path / "outside/note.txt", app / "note.txt");
@@ -119,7 +119,7 @@ TEST_F(Sources, NothingOutsideOrSecretIsRead) {
               "refused: Credential and configuration folders are not source folders");
 }
 
-TEST_F(Sources, WhatWasCheckedIsWhatIsRead) {
+TEST_F(Sources, CannotBeReplacedBetweenCheckAndRead) {
     write(app / "place/note.txt", "harmless");
     fs::create_symlink(folder.path / "outside", app / "link");
     std::jthread swapping{[&](const std::stop_token& stop) {
@@ -130,13 +130,13 @@ TEST_F(Sources, WhatWasCheckedIsWhatIsRead) {
         ASSERT_NE(read("place/note.txt"), "password");
 }
 
-TEST_F(Sources, NamesFromAMacAreFoundAsAgentsWriteThem) {
+TEST_F(Sources, AreFoundByNamesWithDecomposedAccents) {
     write(app / "Sloz\u030Cka/Ku\u030An.txt", "hay");
     EXPECT_EQ(read("Složka/Kůn.txt"), "hay");
     EXPECT_EQ(read("Složka/Kun.txt"), "refused: Source path is unavailable");
 }
 
-TEST_F(Sources, LongFilesComeInPages) {
+TEST_F(Sources, AreReadInPagesIfLong) {
     std::string text;
     for (int i = 0; i < 122'881; ++i)
         text += "😀";
@@ -154,7 +154,7 @@ TEST_F(Sources, LongFilesComeInPages) {
         "refused: This text file is too large to read here. Split it into smaller files (at most 8 MiB).");
 }
 
-TEST_F(Sources, ListsAndOverviewShowWhatMayBeRead) {
+TEST_F(Sources, ListOnlyReadableFiles) {
     const auto list = [&](const std::string& path) {
         return answer_of([&] { return list_files(opened, {{"project", "app"}, {"path", path}}); });
     };
@@ -189,7 +189,7 @@ TEST_F(Sources, ListsAndOverviewShowWhatMayBeRead) {
 }
 
 // The official program reads these rules in the same way, which was checked for each of these files.
-TEST_F(Sources, WhatThePersonForbidsClaudeCodeIsWithheld) {
+TEST_F(Sources, ApplyTheDenyRulesOfClaudeCode) {
     const std::string home = ::getenv("HOME") ? ::getenv("HOME") : "";
     ::setenv("HOME", folder.path.c_str(), 1);
     const auto deny = [](const fs::path& settings, const Json& rules) {
@@ -209,12 +209,12 @@ TEST_F(Sources, WhatThePersonForbidsClaudeCodeIsWithheld) {
         {"three.txt", false},        {"src/three.txt", true}, {"src/top/a.txt", false},
         {"a/z.txt", false},          {"a/b/c/z.txt", false},  {"a/b/y.txt", true},
     };
-    const OpenedFolders copied{folder.path / "copies", "app"};
+    const SharedFolders copied{folder.path / "copies", "app"};
     for (const auto& [file, is_open] : files) {
         write(app / file, "needle");
         write(copied.base / "app" / file, "needle");
     }
-    for (OpenedFolders one : {opened, copied}) {
+    for (SharedFolders one : {opened, copied}) {
         if (one.base != base) one.original = app;
         const std::string listed = list_files(one, {{"project", "app"}});
         const std::string found = search_files(one, {{"project", "app"}, {"query", "needle"}});
@@ -261,9 +261,9 @@ TEST_F(Sources, SearchFindsNamesAndLines) {
         EXPECT_EQ(search("common"), hits);
 }
 
-class Copies : public Sources {
+class ProjectCopies : public Sources {
   protected:
-    Copies() {
+    ProjectCopies() {
         fs::create_directories(work);
         write(app / "run.sh", "echo");
         fs::permissions(app / "run.sh", fs::perms{0500});
@@ -283,7 +283,7 @@ class Copies : public Sources {
     fs::path work = fs::canonical(folder.path) / "work";
 };
 
-TEST_F(Copies, ExistingFilesStayAndProjectsNeverMix) {
+TEST_F(ProjectCopies, KeepExistingFilesAndSeparateProjects) {
     write(work / "README.md", "mine");
     EXPECT_EQ(copy("app"), done(3, "app", work, 1));
     EXPECT_EQ(contents(work / "README.md"), "mine");
@@ -302,7 +302,7 @@ TEST_F(Copies, ExistingFilesStayAndProjectsNeverMix) {
               "refused: The work folder already contains a different source note; existing files were kept");
 }
 
-TEST_F(Copies, ACopyThatWasCutShortKeepsItsProject) {
+TEST_F(ProjectCopies, StayAssignedToTheirProjectAfterAnInterruption) {
     fs::create_symlink(folder.path / "outside", work / "src");
     EXPECT_EQ(copy("app"), "refused: The copy directory resolves outside the work folder");
     EXPECT_FALSE(fs::exists(folder.path / "outside/main.txt"));
@@ -310,7 +310,7 @@ TEST_F(Copies, ACopyThatWasCutShortKeepsItsProject) {
     EXPECT_EQ(copy("b c"), done(1, "b c", work / "b-c", 0));
 }
 
-TEST_F(Copies, RefusedTargets) {
+TEST_F(ProjectCopies, RejectInvalidTargetFolders) {
     const auto copy_to = [&](const fs::path& target) {
         return answer_of([&] { return copy_project({base, "app", target.string()}, {{"project", "app"}}); });
     };
@@ -332,7 +332,7 @@ std::vector<std::string> tool_names(const std::vector<std::string>& mode) {
     return names;
 }
 
-TEST_F(Sources, TheServersOfferThem) {
+TEST_F(Sources, AreAvailableThroughTheToolServers) {
     using Names = std::vector<std::string>;
     const std::vector<std::string> projects{"--projects-mcp", base, "app", "-"};
     EXPECT_EQ(tool_names(projects), (Names{"list_projects", "list_files", "read_file", "search_files"}));
@@ -359,9 +359,9 @@ TEST_F(Sources, TheServersOfferThem) {
                                             {"Give the file path", true},
                                             {"Unknown tool", true}}));
     fs::create_directories(app / "empty");
-    EXPECT_EQ(ask_through_client(work, {{"list_files", {{"path", "empty"}}},
-                                        {"read_file", {{"path", "src/main.txt"}}},
-                                        {"search_files", {{"query", "größe"}}}}),
+    EXPECT_EQ(call_with_official_client(work, {{"list_files", {{"path", "empty"}}},
+                                               {"read_file", {{"path", "src/main.txt"}}},
+                                               {"search_files", {{"query", "größe"}}}}),
               (Json{{"list_files", "No files (dependency and build folders are not listed)."},
                     {"read_file", contents(app / "src/main.txt")},
                     {"search_files", "src/main.txt:2: Größe und MASS"}}));
@@ -369,7 +369,7 @@ TEST_F(Sources, TheServersOfferThem) {
     for (const char* const name : {"a|b", "missing"}) {
         if (name[1] == '|') fs::create_directories(base / name);
         const platform::Outcome outcome =
-            platform::run_program({.arguments = {platform::own_program().parent_path() / "tavrel",
+            platform::run_program({.arguments = {platform::executable_path().parent_path() / "tavrel",
                                                  "--work-folder-mcp", base / name}});
         EXPECT_EQ(outcome.errors, "The work folder is unavailable\n");
     }

@@ -39,7 +39,7 @@ std::string id_of(Connection& db, const std::string& board, const char* title) {
 
 }  // namespace
 
-TEST(Boards, KeepWhatTheyAreNotGiven) {
+TEST(Boards, KeepMembersThatARequestOmits) {
     TestWorkspace test;
     const auto db = test.lock();
     store::save_record(*db, store::Table::agents, {{"id", "gardener"}});
@@ -51,7 +51,7 @@ TEST(Boards, KeepWhatTheyAreNotGiven) {
     EXPECT_EQ(board["agentIds"], Json::array({"gardener"}));
     EXPECT_NE(board["cards"][0]["id"], "mine");
 
-    const std::string number = board["id"].get<std::string>().substr(board_ids.size());
+    const std::string number = board["id"].get<std::string>().substr(board_id_prefix.size());
     const Json styled =
         save_board(*db, {{"id", number}, {"style", "wild"}, {"view", "collage"}, {"daily", "yes"}});
     Json expected = board;
@@ -85,7 +85,7 @@ TEST(Boards, AreLimitedInNumberAndSize) {
               "You have the most boards Tavrel keeps; remove one first");
 }
 
-TEST(Boards, LayTheirCardsAsThePersonDoes) {
+TEST(Boards, SaveTheOrderAndPositionsOfCards) {
     TestWorkspace test;
     const auto db = test.lock();
     const std::string trip = new_board(*db, "Trip", 4);
@@ -95,7 +95,7 @@ TEST(Boards, LayTheirCardsAsThePersonDoes) {
     reorder_cards(*db, trip, {second, "unknown", first, second});
     EXPECT_THAT(titles(*load_board(*db, trip)), ElementsAre("2", "0", "1", "3"));
 
-    lay_out_cards(
+    save_card_positions(
         *db, trip,
         {{{"id", first}, {"x", 150}, {"y", -3}, {"w", "wide"}, {"rot", 12}, {"boardWidth", 2200}}, 5});
     const Json laid = (*load_board(*db, trip))["cards"][1];
@@ -114,7 +114,7 @@ TEST(Boards, LayTheirCardsAsThePersonDoes) {
 }
 
 // The app can be killed at any moment while cards move between boards.
-TEST(Boards, HaveACardOnOneOfThemWhenTheAppIsKilled) {
+TEST(Boards, NeitherLoseNorDuplicateAMovedCardWhenKilled) {
     TestWorkspace test;
     std::string trip;
     std::string home;
@@ -137,15 +137,15 @@ TEST(Boards, HaveACardOnOneOfThemWhenTheAppIsKilled) {
                 (void)!::write(moved[1], "x", 1);
             }
         }
-        char told = 0;
-        ASSERT_EQ(::read(moved[0], &told, 1), 1);
+        char byte = 0;
+        ASSERT_EQ(::read(moved[0], &byte, 1), 1);
         std::this_thread::sleep_for(std::chrono::milliseconds{7 * kill + 1});
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         ::close(moved[0]);
         ::close(moved[1]);
 
-        test.open_again();
+        test.reopen();
         const auto db = test.lock();
         std::set<std::string> ids;
         std::size_t cards = 0;

@@ -14,14 +14,14 @@ using testing::ElementsAre;
 
 namespace {
 
-std::string photo(pictures::Size size, const pictures::Paint& colours) {
+std::string photo(pictures::Size size, const pictures::Paint& colors) {
     const TestFolder folder;
-    pictures::paint(folder.path / "photo.jpg", size, colours);
-    return base::read_file(folder.path / "photo.jpg", largest_picture);
+    pictures::paint_picture(folder.path / "photo.jpg", size, colors);
+    return base::read_file(folder.path / "photo.jpg", max_picture_bytes);
 }
 
-pictures::Paint all(pictures::Colour colour) {
-    return [=](int, int) { return colour; };
+pictures::Paint all(pictures::Color color) {
+    return [=](int, int) { return color; };
 }
 
 std::size_t files_in(const fs::path& profile) {
@@ -30,7 +30,7 @@ std::size_t files_in(const fs::path& profile) {
 
 }  // namespace
 
-TEST(BoardPictures, AreCheckedBeforeTheyAreKept) {
+TEST(BoardPictures, AreValidatedBeforeSaving) {
     const TestFolder profile;
     const std::string png{"\x89PNG\r\n\x1A\n"};
     // A small file that declares 60,000 x 60,000 pixels.
@@ -38,7 +38,7 @@ TEST(BoardPictures, AreCheckedBeforeTheyAreKept) {
                              std::string("\xC4\x9E\x1D\x0F", 4);
     const std::pair<std::string, const char*> cases[] = {
         {"", "Each image must be 10 MB or smaller"},
-        {png + std::string(largest_picture, ' '), "Each image must be 10 MB or smaller"},
+        {png + std::string(max_picture_bytes, ' '), "Each image must be 10 MB or smaller"},
         {"BM and more", "Use a JPEG, PNG, WebP or GIF picture"},
         {std::string("\0\0\0\x1C"
                      "ftypavif",
@@ -54,14 +54,14 @@ TEST(BoardPictures, AreCheckedBeforeTheyAreKept) {
     EXPECT_EQ(files_in(profile.path), 0);
 }
 
-TEST(BoardPictures, ComeInSmallerWhenAFileIsTooLarge) {
+TEST(BoardPictures, AreReducedIfTheFileIsTooLarge) {
     const TestFolder profile;
     const fs::path file = profile.path / "from-the-camera.jpg";
-    base::write_file(file, photo({400, 300}, all({200, 30, 30})) + std::string(largest_picture, ' '));
+    base::write_file(file, photo({400, 300}, all({200, 30, 30})) + std::string(max_picture_bytes, ' '));
     EXPECT_TRUE(read_board_picture(profile.path, store_picture_file(profile.path, file)));
 }
 
-TEST(BoardPictures, ComeOutOfAFolder) {
+TEST(BoardPictures, AreFoundInDroppedFolders) {
     const TestFolder home;
     const auto in_home = [&](const char* name) { return (home.path / name).string(); };
     for (const char* const name :
@@ -69,14 +69,14 @@ TEST(BoardPictures, ComeOutOfAFolder) {
         fs::create_directories((home.path / name).parent_path());
         base::write_file(home.path / name, "x");
     }
-    EXPECT_THAT(picture_files({in_home("trip/plan.txt"), in_home("trip"), in_home("letters")}),
+    EXPECT_THAT(expand_dropped_folders({in_home("trip/plan.txt"), in_home("trip"), in_home("letters")}),
                 ElementsAre(in_home("trip/plan.txt"), in_home("trip/a.PNG"), in_home("trip/b.jpg"),
                             in_home("letters")));
     EXPECT_EQ(failure_of([&] { store_picture_file(home.path, in_home("letters")); }),
               "This is not a picture Tavrel can show");
 }
 
-TEST(BoardPictures, StandOnTheirCards) {
+TEST(BoardPictures, AreAddedToTheirCardsWithSizeAndColors) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;
     const std::string name = store_board_picture(profile, photo({2400, 1200}, all({200, 30, 30})));
@@ -85,7 +85,7 @@ TEST(BoardPictures, StandOnTheirCards) {
                                       build_image_card(profile, name, {{"title", "Pond"}}));
     EXPECT_EQ(card["palette"], Json::array({"#c81e1e"}));
 
-    board = board_on_page(*load_board(*test.lock(), board["id"].get<std::string>()), profile);
+    board = board_for_page(*load_board(*test.lock(), board["id"].get<std::string>()), profile);
     EXPECT_THAT(board["palette"].get<std::vector<std::string>>(), ElementsAre("#c81e1e"));
     const Json& shown = board["cards"][0];
     EXPECT_EQ(shown["src"], (profile / "vision" / name).string());
@@ -106,7 +106,7 @@ TEST(BoardPictures, StandOnTheirCards) {
     EXPECT_FALSE(read_board_picture(profile, "a.jpg"));
 }
 
-TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
+TEST(BoardPictures, AreRemovedWithTheirLastCard) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;
     const std::string name = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
@@ -121,21 +121,21 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     EXPECT_EQ(files_in(profile), 3);
 
     // Pictures without a card, left by a killed app. A picture of today may still get its card.
-    const std::string left_behind = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
+    const std::string orphan = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
     const std::string new_one = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
-    for (const std::string& old : {name, left_behind})
+    for (const std::string& old : {name, orphan})
         fs::last_write_time(profile / "vision" / old,
                             fs::file_time_type::clock::now() - std::chrono::days{2});
-    release_left_pictures(*db, profile);
-    EXPECT_FALSE(read_board_picture(profile, left_behind));
+    release_leftover_pictures(*db, profile);
+    EXPECT_FALSE(read_board_picture(profile, orphan));
     EXPECT_TRUE(read_board_picture(profile, name));
     release_orphan_pictures(*db, profile, {new_one});
     EXPECT_EQ(files_in(profile), 3);
 
     const std::string card = (*load_board(*db, boards[1]))["cards"][0]["id"];
-    std::vector<std::string> left = delete_card(*db, boards[1], card);
-    left.emplace_back("../other.jpg");
-    release_orphan_pictures(*db, profile, left);
+    std::vector<std::string> released = delete_card(*db, boards[1], card);
+    released.emplace_back("../other.jpg");
+    release_orphan_pictures(*db, profile, released);
     EXPECT_EQ(files_in(profile), 0);
     EXPECT_TRUE(fs::exists(profile / "other.jpg"));
 
@@ -151,7 +151,7 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     EXPECT_TRUE(read_board_picture(profile, "earliers.jpg"));
 }
 
-TEST(CardOfTheDay, ComesFromTheChosenBoardsAndChangesWithTheDay) {
+TEST(CardOfTheDay, ComesFromDailyBoardsAndChangesEachDay) {
     const auto board = [](const char* name, bool daily, const Json& cards) {
         return std::make_shared<const Json>(
             Json{{"id", name}, {"name", name}, {"daily", daily}, {"cards", cards}});
@@ -170,7 +170,7 @@ TEST(CardOfTheDay, ComesFromTheChosenBoardsAndChangesWithTheDay) {
     EXPECT_EQ(pick_card_of_the_day({board("Links", true, {{{"kind", "link"}}})}, {}), nullptr);
 }
 
-TEST(Boards, AreSummedUpForTheList) {
+TEST(Boards, AreSummarizedForTheList) {
     const Json cards{{{"kind", "image"}, {"image", "a.jpg"}},
                      {{"kind", "goal"}},
                      {{"kind", "image"}, {"image", "https://a.example/b.jpg"}},

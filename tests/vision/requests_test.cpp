@@ -23,14 +23,14 @@ using testing::HasSubstr;
 namespace {
 
 // A user's boards, and an agent that changes them in one run.
-class AgentOfBoards : public testing::Test {
+class AgentBoards : public testing::Test {
   protected:
-    AgentOfBoards() {
-        make(*test.lock());
+    AgentBoards() {
+        create_boards(*test.lock());
         base::make_private_folder(folder);
-        show({trip});
+        write_boards_file({trip});
     }
-    void make(store::Connection& db) {
+    void create_boards(store::Connection& db) {
         store::save_record(db, Table::accounts, {{"id", "a"}});
         store::save_record(db, Table::agents, {{"id", "ada"}, {"accountId", "a"}});
         trip = save_board(db, {{"name", "Trip"}, {"agentIds", {"ada"}}})["id"];
@@ -39,7 +39,7 @@ class AgentOfBoards : public testing::Test {
         chat = store::create_conversation(db, "a", "", "ada");
         task["conversationId"] = chat;
     }
-    void show(const std::vector<std::string>& ids) {
+    void write_boards_file(const std::vector<std::string>& ids) {
         Json boards = Json::array();
         for (const std::string& id : ids)
             boards.push_back(*load_board(*test.lock(), id));
@@ -48,17 +48,17 @@ class AgentOfBoards : public testing::Test {
     std::string call(const char* tool, const Json& arguments) {
         return run_vision_tool_call(folder, tool, arguments)["content"][0]["text"];
     }
-    std::string refusal(const char* tool, const Json& arguments) {
+    std::string error_of(const char* tool, const Json& arguments) {
         return failure_of([&] { call(tool, arguments); });
     }
     void end_run(const char* status = "completed") {
         task["status"] = status;
         store::save_record(*test.lock(), Table::tasks, task);
         runs::Queue queue{test.profile, [](const Json&, const store::ActiveWork::Entry&) {}};
-        runs::Finished run{test.profile, queue, task};
-        take_board_requests(run);
+        runs::FinishedRun run{test.profile, queue, task};
+        store_board_requests(run);
         EXPECT_FALSE(std::filesystem::exists(folder));
-        carry_out_board_requests(test.profile)({});
+        board_request_worker(test.profile)({});
     }
     std::vector<std::string> titles(const std::string& board) {
         std::vector<std::string> all;
@@ -91,7 +91,7 @@ Json word(const char* board, const std::string& title) {
 
 }  // namespace
 
-TEST_F(AgentOfBoards, UsesItsOwnOnesAndThoseThatAreNamed) {
+TEST_F(AgentBoards, AreThoseAssignedOrNamed) {
     std::vector<std::string> usable;
     for (const store::Record& board : list_usable_boards(*test.lock(), task))
         usable.push_back((*board)["id"]);
@@ -102,7 +102,7 @@ TEST_F(AgentOfBoards, UsesItsOwnOnesAndThoseThatAreNamed) {
             << name;
 }
 
-TEST_F(AgentOfBoards, IsToldWhatItCannotDo) {
+TEST_F(AgentBoards, RejectInvalidToolCalls) {
     const std::tuple<const char*, Json, const char*> cases[] = {
         {"delete_board", {{"board", "Trip"}}, "Unknown tool"},
         {"read_board", {{"board", "Garden"}}, "No such board among the ones you may use"},
@@ -117,16 +117,16 @@ TEST_F(AgentOfBoards, IsToldWhatItCannotDo) {
         {"set_style", {{"board", trip}}, "Write the style description"},
     };
     for (const auto& [tool, arguments, reason] : cases)
-        EXPECT_EQ(refusal(tool, arguments), reason) << tool << arguments;
+        EXPECT_EQ(error_of(tool, arguments), reason) << tool << arguments;
 }
 
-TEST_F(AgentOfBoards, ReadsTheBoardAndKeepsItsStyleUpToDate) {
+TEST_F(AgentBoards, AreReadWithARequestToUpdateOldStyles) {
     Json board = *load_board(*test.lock(), trip);
     for (int i = 0; i < 5; ++i)
         board["cards"].push_back({{"id", std::to_string(i)}, {"kind", "word"}, {"title", "x"}, {"note", ""}});
     board.update({{"style", " calm "}, {"styleCards", 1}});
     store_board(*test.lock(), board);
-    show({trip});
+    write_boards_file({trip});
     EXPECT_EQ(call("list_boards", nullptr), R"([{"cards":5,"name":"Trip","style":" calm "}])");
     const std::string text = call("read_board", {{"board", "vision-board:" + trip}});
     EXPECT_TRUE(text.starts_with(
@@ -135,13 +135,13 @@ TEST_F(AgentOfBoards, ReadsTheBoardAndKeepsItsStyleUpToDate) {
     EXPECT_TRUE(text.ends_with("]}"));
     board["styleCards"] = 0;
     store_board(*test.lock(), board);
-    show({trip});
+    write_boards_file({trip});
     EXPECT_THAT(call("read_board", {{"board", "trip"}}), HasSubstr("save one now with set_style"));
 }
 
-TEST_F(AgentOfBoards, SeesItsPictures) {
+TEST_F(AgentBoards, ShowTheirPictures) {
     const std::filesystem::path photo = test.folder.path / "photo.jpg";
-    pictures::paint(photo, {30, 20}, [](int, int) { return pictures::red; });
+    pictures::paint_picture(photo, {30, 20}, [](int, int) { return pictures::red; });
     for (const char* const note : {"Pond", "Gone", "Shed", "Wall", "Roof"}) {
         const std::string name = store_picture_file(test.folder.path, photo);
         save_board_card(*test.lock(), trip, {{"kind", "image"}, {"image", name}, {"note", note}});
@@ -151,13 +151,13 @@ TEST_F(AgentOfBoards, SeesItsPictures) {
     const Json board = decorate_board_for_view(*load_board(*test.lock(), trip), test.folder.path);
     base::write_file(folder / boards_file, Json::array({board}).dump());
     const Json content = run_vision_tool_call(folder, "view_images", {{"board", "trip"}})["content"];
-    ASSERT_EQ(content.size(), 7) << "three pictures with their words, and what is to do next";
+    ASSERT_EQ(content.size(), 7) << "three pictures with captions, and an instruction";
     EXPECT_THAT(content[2]["text"].get<std::string>(), testing::EndsWith(": Shed"));
     EXPECT_EQ(content[3]["mimeType"], "image/jpeg");
     EXPECT_THAT(content[6]["text"].get<std::string>(), HasSubstr("call set_style now"));
 }
 
-TEST_F(AgentOfBoards, AddsWhatItAskedFor) {
+TEST_F(AgentBoards, ReceiveTheRequestedCardsAfterTheRun) {
     call("create_board", {{"name", "Kitchen"}});
     call("add_card", word("kitchen", "Oak"));
     call("add_card", word("TRIP", "Tent"));
@@ -172,25 +172,26 @@ TEST_F(AgentOfBoards, AddsWhatItAskedFor) {
     EXPECT_EQ(last_note(), "");
 }
 
-TEST_F(AgentOfBoards, WaitsForARunThatCannotBeOpenedNow) {
+TEST_F(AgentBoards, KeepRequestsOfAnUnreadableRun) {
     call("add_card", word("Trip", "Tent"));
-    set_next_round([this] { test.lock()->run("UPDATE tasks SET payload='damaged' WHERE id='t'"); });
+    set_round_trigger([this] { test.lock()->run("UPDATE tasks SET payload='damaged' WHERE id='t'"); });
     end_run();
-    set_next_round([] {});
+    set_round_trigger([] {});
     EXPECT_THAT(titles(trip), ElementsAre());
     store::save_record(*test.lock(), Table::tasks, task);
-    carry_out_board_requests(test.profile)({});
+    board_request_worker(test.profile)({});
     EXPECT_THAT(titles(trip), ElementsAre("Tent"));
 }
 
-TEST_F(AgentOfBoards, LoadsOnlyPicturesThatThePersonOrThePhotoSearchHasNamed) {
+TEST_F(AgentBoards, DownloadOnlyPicturesFromTheUserOrThePhotoSearch) {
     standins::Service web;
     standins::Service search;
     for (const char* const site : {"https://lake.example", "https://thief.example"})
         standins::redirect(site, web.address());
     standins::redirect("https://api.openverse.org", search.address());
-    pictures::paint(test.folder.path / "a.jpg", {30, 20}, [](int, int) { return pictures::blue; });
-    const net::Answer photo = net::answer("image/jpeg", base::read_file(test.folder.path / "a.jpg", 1 << 20));
+    pictures::paint_picture(test.folder.path / "a.jpg", {30, 20}, [](int, int) { return pictures::blue; });
+    const net::ServerResponse photo =
+        net::make_response("image/jpeg", base::read_file(test.folder.path / "a.jpg", 1 << 20));
     for (const char* const path : {"/found.jpg", "/mine.jpg", "/earlier.jpg", "/x.png"})
         web.on(path, {photo, photo});
     search.on("/v1/images/", {{"results", {{{"url", "https://lake.example/found.jpg"}}}}});
@@ -212,27 +213,28 @@ TEST_F(AgentOfBoards, LoadsOnlyPicturesThatThePersonOrThePhotoSearchHasNamed) {
 
     const auto cards = [&] { return (*load_board(*test.lock(), trip))["cards"]; };
     const auto times_asked = [&] {
-        return std::ranges::count(web.requests(), "/x.png?door=4711", &net::Incoming::target);
+        return std::ranges::count(web.requests(), "/x.png?door=4711", &net::ServerRequest::target);
     };
     std::vector<std::string> kinds;
     for (const Json& card : cards())
         kinds.push_back(card["kind"]);
     EXPECT_THAT(kinds, ElementsAre("image", "image", "image", "link"));
     EXPECT_EQ(times_asked(), 0);
-    EXPECT_EQ(last_note(), "The page is https://thief.example/x.png?") << "nothing was left out";
+    EXPECT_EQ(last_note(), "The page is https://thief.example/x.png?")
+        << "no note about omitted cards was added";
 
     const Json link = cards()[3];
     EXPECT_EQ(link["url"], addresses[3]);
     EXPECT_EQ(link["title"], "Lake");
-    const Json loaded = load_picture_of_card(test.profile, trip, base::text(link, "id"));
+    const Json loaded = load_card_picture(test.profile, trip, base::text(link, "id"));
     EXPECT_EQ(loaded["kind"], "image");
     EXPECT_EQ(times_asked(), 1);
-    EXPECT_EQ(failure_of([&] { load_picture_of_card(test.profile, trip, base::text(link, "id")); }),
+    EXPECT_EQ(failure_of([&] { load_card_picture(test.profile, trip, base::text(link, "id")); }),
               "Unknown card")
-        << "once is enough";
+        << "the card already has its picture";
 }
 
-TEST_F(AgentOfBoards, FindsInTheProjectWhatNobodysAgentHasMade) {
+TEST_F(AgentBoards, CreatedWithoutAnAgentBelongToTheProject) {
     store::save_record(*test.lock(), Table::projects, {{"id", "cafe"}});
     task.update({{"agentId", nullptr}, {"projectId", "cafe"}});
     call("create_board", {{"name", "Menu"}});
@@ -242,8 +244,8 @@ TEST_F(AgentOfBoards, FindsInTheProjectWhatNobodysAgentHasMade) {
     EXPECT_EQ((*usable.front())["name"], "Menu");
 }
 
-TEST_F(AgentOfBoards, FindsThemWhenThePersonRenamesThemMeanwhile) {
-    show({trip, garden});
+TEST_F(AgentBoards, MayBeRenamedDuringTheRun) {
+    write_boards_file({trip, garden});
     task[named_boards] = Json::array({garden});
     call("add_card", word("Trip", "Tent"));
     call("add_card", word("garden", "Rose"));
@@ -254,15 +256,15 @@ TEST_F(AgentOfBoards, FindsThemWhenThePersonRenamesThemMeanwhile) {
     EXPECT_THAT(titles(garden), ElementsAre("Rose"));
 }
 
-TEST_F(AgentOfBoards, FindsThemByTheNamesThatItWasTold) {
+TEST_F(AgentBoards, AreFoundByTheirDisplayedNames) {
     save_board(*test.lock(), {{"id", trip}, {"name", "Summer\nat  sea"}});
-    show({trip});
+    write_boards_file({trip});
     call("add_card", word("Summer at sea", "Tent"));
     end_run();
     EXPECT_THAT(titles(trip), ElementsAre("Tent"));
 }
 
-TEST_F(AgentOfBoards, IsHeldToItsLimitsAndThePersonIsTold) {
+TEST_F(AgentBoards, LimitRequestsAndReportTheOmittedOnes) {
     for (const char* const name : {"One", "Two", "Three", "Four"})
         call("create_board", {{"name", name}});
     for (int i = 0; i < 55; ++i)
@@ -276,27 +278,27 @@ TEST_F(AgentOfBoards, IsHeldToItsLimitsAndThePersonIsTold) {
               "Nástěnka vizí: přidáno 40, nepřidáno 16 (obrázek se nedal stáhnout nebo byl přes limit).");
 }
 
-TEST_F(AgentOfBoards, ChangesNothingInARunThatWasStopped) {
+TEST_F(AgentBoards, IgnoreRequestsOfACanceledRun) {
     call("add_card", word("Trip", "Tent"));
     end_run("cancelled");
     EXPECT_TRUE(titles(trip).empty());
 }
 
-TEST_F(AgentOfBoards, DoesOnceWhatItAskedForBeforeAKill) {
+TEST_F(AgentBoards, ExecuteRequestsOnceIfTheAppWasKilled) {
     call("add_card", word("Trip", "Tent"));
     task["status"] = "interrupted";
     store::save_record(*test.lock(), Table::tasks, task);
-    const std::filesystem::path left = test.profile.folder / "left";
-    std::filesystem::copy(folder, left);
-    const auto round = carry_out_board_requests(test.profile);
+    const std::filesystem::path folder_copy = test.profile.folder / "left";
+    std::filesystem::copy(folder, folder_copy);
+    const auto round = board_request_worker(test.profile);
     std::stop_source stop;
     stop.request_stop();
     round(stop.get_token());  // stopped at once by the end of the app
     EXPECT_TRUE(titles(trip).empty());
     // State after a kill just before the folder was removed.
-    std::filesystem::copy(left, folder);
-    carry_out_board_requests(test.profile)({});
+    std::filesystem::copy(folder_copy, folder);
+    board_request_worker(test.profile)({});
     EXPECT_THAT(titles(trip), ElementsAre("Tent"));
-    carry_out_board_requests(test.profile)({});
+    board_request_worker(test.profile)({});
     EXPECT_THAT(titles(trip), ElementsAre("Tent"));
 }

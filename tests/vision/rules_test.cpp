@@ -13,13 +13,13 @@ const Json stored{{"id", "a"},      {"createdAt", 5},     {"kind", "quote"},
                   {"title", "Old"}, {"source", "A book"}, {"credit", {{"author", "me"}}},
                   {"extra", 1}};
 
-std::string refusal(const Json& card) {
+std::string error_of(const Json& card) {
     return failure_of([&] { check_card(card); });
 }
 
 }  // namespace
 
-TEST(Card, TakesWhatItKnowsInItsBounds) {
+TEST(Card, IgnoresUnknownMembersAndLimitsValues) {
     const struct {
         Json given;
         Json changes;  // members that change in the stored card
@@ -45,7 +45,7 @@ TEST(Card, TakesWhatItKnowsInItsBounds) {
     }
 }
 
-TEST(Card, IsRefusedWithTheReason) {
+TEST(Card, IsRejectedIfInvalid) {
     const std::pair<Json, const char*> cases[] = {
         {{{"kind", "Quote"}, {"url", "no"}}, "Unknown kind of card"},
         {{{"kind", "link"}, {"url", "mailto:a@b.example"}}, "Use a web address starting with https://"},
@@ -61,5 +61,5 @@ TEST(Card, IsRefusedWithTheReason) {
         {"text", "The card is empty"},
     };
     for (const auto& [card, reason] : cases)
-        EXPECT_EQ(refusal(card), reason) << card;
+        EXPECT_EQ(error_of(card), reason) << card;
 }

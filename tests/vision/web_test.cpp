@@ -24,17 +24,17 @@ class Web : public testing::Test {
         standins::redirect("https://lake.example", lake.address());
         standins::redirect("https://api.openverse.org", photos.address());
         const TestFolder folder;
-        pictures::paint(folder.path / "a.jpg", {1000, 500}, [](int, int) { return pictures::blue; });
-        photo = base::read_file(folder.path / "a.jpg", largest_picture);
-        lake.on("/a.jpg", {net::answer("image/jpeg", photo)});
-        lake.on("/page", {net::answer("text/html", "<title>No picture</title>")});
+        pictures::paint_picture(folder.path / "a.jpg", {1000, 500}, [](int, int) { return pictures::blue; });
+        photo = base::read_file(folder.path / "a.jpg", max_picture_bytes);
+        lake.on("/a.jpg", {net::make_response("image/jpeg", photo)});
+        lake.on("/page", {net::make_response("text/html", "<title>No picture</title>")});
     }
-    std::string refusal(const std::string& address, std::size_t most = 100) {
-        return failure_of([&] { fetch_board_download(address, most); });
+    std::string error_of(const std::string& url, std::size_t max_bytes = 100) {
+        return failure_of([&] { fetch_board_download(url, max_bytes); });
     }
-    static net::Answer to(const std::string& address) {
-        net::Answer answer = net::answer("text/html", "", 302);
-        answer.headers.emplace_back("Location", address);
+    static net::ServerResponse redirect_to(const std::string& url) {
+        net::ServerResponse answer = net::make_response("text/html", "", 302);
+        answer.headers.emplace_back("Location", url);
         return answer;
     }
 
@@ -45,12 +45,12 @@ class Web : public testing::Test {
 
 }  // namespace
 
-TEST_F(Web, IsReadWithinItsBounds) {
-    lake.on("/full", {net::answer("text/html", std::string(100, 'x'))});
-    lake.on("/more", {net::answer("text/html", std::string(101, 'x'))});
-    lake.on("/home", {to("http://127.0.0.1:1/")});
-    lake.on("/short", {to("/full")});
-    EXPECT_EQ(fetch_board_download("https://lake.example/short", 100).address, "https://lake.example/full");
+TEST_F(Web, LimitsDownloadsAndAddresses) {
+    lake.on("/full", {net::make_response("text/html", std::string(100, 'x'))});
+    lake.on("/more", {net::make_response("text/html", std::string(101, 'x'))});
+    lake.on("/home", {redirect_to("http://127.0.0.1:1/")});
+    lake.on("/short", {redirect_to("/full")});
+    EXPECT_EQ(fetch_board_download("https://lake.example/short", 100).url, "https://lake.example/full");
     const std::pair<const char*, const char*> cases[] = {
         {"https://lake.example/more", "The file is too large"},
         {"https://lake.example/gone", "The page answered 404"},
@@ -59,13 +59,13 @@ TEST_F(Web, IsReadWithinItsBounds) {
         {"ftp://lake.example/", "Only web addresses can be read"},
         {" ", "Use a web address starting with https://"},
     };
-    for (const auto& [address, reason] : cases)
-        EXPECT_EQ(refusal(address), reason) << address;
+    for (const auto& [url, reason] : cases)
+        EXPECT_EQ(error_of(url), reason) << url;
 }
 
-TEST_F(Web, TellsWhatAPageSaysOfItself) {
-    lake.on("/s", {to("/trips/lake")});
-    lake.on("/trips/lake", {net::answer("text/html; charset=utf-8", R"(
+TEST_F(Web, BuildsLinkPreviews) {
+    lake.on("/s", {redirect_to("/trips/lake")});
+    lake.on("/trips/lake", {net::make_response("text/html; charset=utf-8", R"(
         <title> Lakes &amp; H&uuml;gel </title>
         <META property="og:description" content=""><meta name=description content='Cold&nbsp;water'>
         <meta name="description" content="later"><meta property="og:type" content="video.other">
@@ -84,8 +84,8 @@ TEST_F(Web, TellsWhatAPageSaysOfItself) {
                       "https://other.example/wide.png", "https://lake.example/trips/last.png"}},
                     {"video", true}}));
     // Pictures may be larger than pages.
-    lake.on("/large.jpg", {net::answer("image/jpeg", std::string(4 << 20, 'x'))});
-    lake.on("/large", {net::answer("text/html", std::string(4 << 20, 'x'))});
+    lake.on("/large.jpg", {net::make_response("image/jpeg", std::string(4 << 20, 'x'))});
+    lake.on("/large", {net::make_response("text/html", std::string(4 << 20, 'x'))});
     EXPECT_EQ(build_link_preview("https://lake.example/large.jpg")["images"],
               Json::array({"https://lake.example/large.jpg"}));
     EXPECT_EQ(failure_of([] { build_link_preview("https://lake.example/large"); }), "The file is too large");
@@ -114,32 +114,32 @@ TEST_F(Web, FindsFreePhotosWithTheirCredit) {
     EXPECT_EQ(found[0]["thumbnail"], "https://lake.example/a.jpg");
     EXPECT_EQ(found[0]["author"], "Ann");
 
-    photos.on("/v1/images/", {net::answer("text/html", "busy", 429)});
+    photos.on("/v1/images/", {net::make_response("text/html", "busy", 429)});
     EXPECT_EQ(failure_of([] { search_photo_service("lake"); }), "The photo search answered 429");
-    photos.on("/v1/images/", {net::answer("text/html", "<html>")});
+    photos.on("/v1/images/", {net::make_response("text/html", "<html>")});
     EXPECT_EQ(failure_of([] { search_photo_service("lake"); }),
               "The photo search answered something unexpected");
     EXPECT_EQ(failure_of([] { search_photo_service("\x01 \x01"); }), "Type what the photo should show");
 }
 
-TEST_F(Web, GivesPicturesToABoard) {
+TEST_F(Web, ImportsPicturesIntoABoard) {
     TestProfile test;
-    const std::string address = "https://lake.example/a.jpg";
-    const Json previews = preview_picture_addresses({address, "https://lake.example/page", "no"});
+    const std::string url = "https://lake.example/a.jpg";
+    const Json previews = preview_picture_addresses({url, "https://lake.example/page", "no"});
     ASSERT_EQ(previews.size(), 1);
     const std::string start = "data:image/jpeg;base64,";
     base::write_file(test.folder.path / "preview.jpg",
-                     base::read_base64(previews[address].get<std::string>().substr(start.size())).value());
-    EXPECT_EQ(pictures::look_at(test.folder.path / "preview.jpg").size, (pictures::Size{360, 180}));
+                     base::decode_base64(previews[url].get<std::string>().substr(start.size())).value());
+    EXPECT_EQ(pictures::read_pixels(test.folder.path / "preview.jpg").size, (pictures::Size{360, 180}));
 
     const std::string board = save_board(*test.lock(), {{"name", "Trip"}})["id"];
     const Json credit{{"author", "Ann"}, {"license", "BY"}, {"link", "https://lake.example/ann"}};
     Json photo_result = credit;
     photo_result["title"] = "A lake";
     const Json imported = import_board_images(test.profile, board,
-                                              {{"urls", {address, 5, "https://lake.example/page"}},
+                                              {{"urls", {url, 5, "https://lake.example/page"}},
                                                {"page", "https://lake.example/page"},
-                                               {"credits", {{address, photo_result}}}});
+                                               {"credits", {{url, photo_result}}}});
     EXPECT_EQ(imported["failed"], 1);
     const Json& card = imported["added"][0];
     EXPECT_EQ(card["title"], "A lake");
@@ -148,7 +148,7 @@ TEST_F(Web, GivesPicturesToABoard) {
     EXPECT_EQ((*load_board(*test.lock(), board))["cards"], imported["added"]);
 
     EXPECT_EQ(failure_of([&] {
-                  import_board_images(test.profile, "gone", {{"urls", {address}}});
+                  import_board_images(test.profile, "gone", {{"urls", {url}}});
               }),
               "This board no longer exists");
     EXPECT_EQ(base::entries_of(test.folder.path / "vision").size(), 3);

@@ -14,7 +14,7 @@ using namespace testing;
 
 namespace {
 
-const auto trial = platform::own_program().parent_path() / "window-trial";
+const auto trial = platform::executable_path().parent_path() / "window-trial";
 
 class Folder {
   public:
@@ -32,7 +32,7 @@ int page_process(int program) {
     throw Failure{"no process draws the page"};
 }
 
-TEST(Window, ShowsThePageAndAnswersIt) {
+TEST(Window, ShowsThePageAndAnswersItsCalls) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     const Folder folder;
@@ -46,18 +46,18 @@ TEST(Window, ShowsThePageAndAnswersIt) {
         const auto call =
             "return window.webkit.messageHandlers.tavrel.postMessage({ command: given[0], args: given[1] })";
         const Json arguments{{"text", "čaj ☕ \"'\\\n"}, {"list", {1, 2.5, nullptr}}};
-        EXPECT_EQ(base::read_json(page.run(call, {"echo", arguments}).get<std::string>()), arguments);
+        EXPECT_EQ(base::parse_json(page.run(call, {"echo", arguments}).get<std::string>()), arguments);
         EXPECT_EQ(page.run(call, {"nothing", Json::object()}), "failed: Command nothing not found");
 
         EXPECT_EQ(page.run(R"(
-            const heard = [];
+            const received = [];
             const all = new Promise((done) => window.addEventListener("tavrel-event", ({ detail }) => {
-                if (detail.event === "trial" && heard.push(detail.payload) === 100) done();
+                if (detail.event === "trial" && received.push(detail.payload) === 100) done();
             }));
             const payloads = Array.from({ length: 100 }, (_, number) => ({ number, text: "</script>\u2028'" }));
             await window.webkit.messageHandlers.tavrel.postMessage({ command: "emit", args: { payloads } });
             await all;
-            return heard.every(({ number, text }, place) => number === place && text === payloads[0].text);)"),
+            return received.every(({ number, text }, place) => number === place && text === payloads[0].text);)"),
                   true);
 
         // Long texts are transferred in another way, in both directions.
@@ -163,7 +163,7 @@ TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
                 AllOf(HasSubstr("<b"), Not(HasSubstr("rgb(254, 254, 254)"))));
 }
 
-TEST(Window, ClosesWhileAPictureIsBeingDrawnForThePage) {
+TEST(Window, ClosesWhileAPictureIsLoading) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     const Folder folder;
@@ -176,7 +176,7 @@ TEST(Window, ClosesWhileAPictureIsBeingDrawnForThePage) {
     page.close();
 }
 
-TEST(Window, ReloadsAPageThatCrashedButNotForEver) {
+TEST(Window, ReloadsACrashedPageALimitedNumberOfTimes) {
     if (!driver::Screen::is_installed()) GTEST_SKIP() << "needs Xvfb";
     const Folder folder;
     const driver::Screen screen;
@@ -198,8 +198,8 @@ TEST(Window, ReloadsAPageThatCrashedButNotForEver) {
                                    "[0-9]+ window page process failed \\(kind 1\\), too often to reload\n"));
 }
 
-TEST(Window, SaysWhyItCannotOpen) {
-    auto environment = platform::own_environment();
+TEST(Window, ReportsWhyItCannotOpen) {
+    auto environment = platform::app_environment();
     environment["DISPLAY"] = ":99999";
     environment.erase("WAYLAND_DISPLAY");
     const auto outcome =

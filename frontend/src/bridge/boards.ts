@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 import { call } from "./call";
 import { listen } from "./events";
-import { createStore, loaderOf, useStore } from "./store";
-import { type Answer, useAnswer } from "./useAnswer";
+import { createStore, createLoader, useStore } from "./store";
+import { type AsyncValue, useAsync } from "./useAsync";
 
-export type Kind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
+export type CardKind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
 
 /** Position of a card on a board with free placement. */
-export interface Place {
+export interface CardPosition {
   /** Left edge in percent of the board's width, as is `w`, the card's width. */
   x: number;
   /**
@@ -21,9 +21,9 @@ export interface Place {
   boardWidth?: number;
 }
 
-export interface Card extends Partial<Place> {
+export interface Card extends Partial<CardPosition> {
   id: string;
-  kind: Kind;
+  kind: CardKind;
   title?: string;
   note?: string;
   url?: string;
@@ -63,7 +63,7 @@ export interface Board {
 }
 
 /** A board in the list of all boards. */
-export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "agentIds" | "daily"> {
+export interface BoardSummary extends Pick<Board, "id" | "name" | "projectIds" | "agentIds" | "daily"> {
   count: number;
   /** File names of the board's first pictures. */
   covers: (string | null)[];
@@ -72,7 +72,7 @@ export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "age
 }
 
 /** Metadata of a web page. */
-export interface Preview {
+export interface LinkPreview {
   url: string;
   title: string;
   site: string;
@@ -97,7 +97,7 @@ export interface CardOfTheDay {
 }
 
 interface Actions {
-  list: { payload: {}; result: { boards: Summary[] } };
+  list: { payload: {}; result: { boards: BoardSummary[] } };
   board: { payload: { id: string }; result: Board };
   daily: { payload: {}; result: CardOfTheDay | null };
   saveBoard: {
@@ -109,7 +109,7 @@ interface Actions {
   deleteCard: { payload: { boardId: string; id: string }; result: true };
   moveCard: { payload: { boardId: string; to: string; id: string }; result: true };
   reorder: { payload: { boardId: string; ids: string[] }; result: true };
-  layout: { payload: { boardId: string; items: ({ id: string } & Partial<Place>)[] }; result: true };
+  layout: { payload: { boardId: string; items: ({ id: string } & Partial<CardPosition>)[] }; result: true };
   addImage: { payload: { boardId: string; data?: string; path?: string; title?: string }; result: Card };
   pictureFiles: { payload: { paths: string[] }; result: string[] };
   importImages: {
@@ -117,12 +117,12 @@ interface Actions {
     result: { added: Card[]; failed: number };
   };
   loadPicture: { payload: { boardId: string; id: string }; result: Card };
-  fetchLink: { payload: { url: string }; result: Preview };
+  fetchLink: { payload: { url: string }; result: LinkPreview };
   previews: { payload: { urls: string[] }; result: Record<string, string> };
   searchPhotos: { payload: { query: string }; result: Photo[] };
 }
 
-export const act = <Name extends keyof Actions>(action: Name, payload: Actions[Name]["payload"]) =>
+export const boardAction = <Name extends keyof Actions>(action: Name, payload: Actions[Name]["payload"]) =>
   call("vision_action", { action, payload }) as Promise<Actions[Name]["result"]>;
 
 declare module "./events" {
@@ -134,40 +134,40 @@ declare module "./events" {
 
 let shown: Promise<unknown> = Promise.resolve();
 /** Returns a promise that resolves once the page shows the latest change. */
-export const whenShown = () => shown;
+export const whenBoardsReloaded = () => shown;
 
-function useAnswerOfBoards<Value>(ask: () => Promise<Value>, on: readonly unknown[]): Answer<Value> {
-  const answer = useAnswer(ask, on);
+function useBoardData<Value>(load: () => Promise<Value>, dependencies: readonly unknown[]): AsyncValue<Value> {
+  const answer = useAsync(load, dependencies);
   useEffect(() => {
     const reload = () => {
       shown = Promise.all([shown, answer.reload()]);
     };
-    const ends = [listen("quarn:vision-changed", reload), listen("bridge:reconnected", reload)];
-    return () => ends.forEach((end) => end());
+    const cleanups = [listen("quarn:vision-changed", reload), listen("bridge:reconnected", reload)];
+    return () => cleanups.forEach((cleanUp) => cleanUp());
   }, [answer.reload]);
   return answer;
 }
 
-const all = createStore<{ value?: Summary[]; problem?: unknown }>({});
+const all = createStore<{ value?: BoardSummary[]; problem?: unknown }>({});
 let watchers = 0;
 
-const loadBoards = loaderOf(all, async () => ({
-  value: (await act("list", {})).boards.sort((left, right) => right.updatedAt - left.updatedAt),
+const loadBoards = createLoader(all, async () => ({
+  value: (await boardAction("list", {})).boards.sort((left, right) => right.updatedAt - left.updatedAt),
 }));
 
-let isFollowed = false;
-function follow() {
-  if (isFollowed) return;
-  isFollowed = true;
+let isWatching = false;
+function watchBoards() {
+  if (isWatching) return;
+  isWatching = true;
   const reload = () => void (watchers > 0 && loadBoards());
   listen("quarn:vision-changed", reload);
   listen("bridge:reconnected", reload);
 }
 
 /** Returns all boards, the last changed first. All components that use them share one request. */
-export function useBoards(): Pick<Answer<Summary[]>, "value" | "problem" | "reload"> {
+export function useBoards(): Pick<AsyncValue<BoardSummary[]>, "value" | "problem" | "reload"> {
   useEffect(() => {
-    follow();
+    watchBoards();
     if (watchers++ === 0) void loadBoards();
     return () => void watchers--;
   }, []);
@@ -175,7 +175,7 @@ export function useBoards(): Pick<Answer<Summary[]>, "value" | "problem" | "relo
 }
 
 /** Reuses the objects of unchanged cards, so that only the others render again. */
-function keepSame(before: Board | undefined, board: Board): Board {
+function reuseUnchangedCards(before: Board | undefined, board: Board): Board {
   const known = new Map(before?.cards.map((card) => [card.id, card]));
   const same = (card: Card) => {
     const old = known.get(card.id);
@@ -184,30 +184,33 @@ function keepSame(before: Board | undefined, board: Board): Board {
   return { ...board, cards: board.cards.map(same) };
 }
 
-export function useBoard(id: string): Answer<Board> {
-  const answer: Answer<Board> = useAnswerOfBoards(async () => keepSame(answer.value, await act("board", { id })), [id]);
+export function useBoard(id: string): AsyncValue<Board> {
+  const answer: AsyncValue<Board> = useBoardData(
+    async () => reuseUnchangedCards(answer.value, await boardAction("board", { id })),
+    [id],
+  );
   return answer;
 }
 
 /**
- * Returns the card of the day. Callers also need `useMinute()`, so that a window left open shows the next day's card.
+ * Returns the card of the day. Callers also need `useMinuteTick()`, so that a window left open shows the next day's card.
  */
-export const useCardOfTheDay = (wanted: boolean) =>
-  useAnswerOfBoards(
-    () => (wanted ? act("daily", {}) : Promise.resolve(null)),
-    [wanted, Math.floor(Date.now() / 86_400_000)],
+export const useCardOfTheDay = (enabled: boolean) =>
+  useBoardData(
+    () => (enabled ? boardAction("daily", {}) : Promise.resolve(null)),
+    [enabled, Math.floor(Date.now() / 86_400_000)],
   ).value ?? undefined;
 
 // Pictures and their smaller copies are in one folder. The names of the copies derive from that of the picture.
 
-const address = (file: string) => `/bridge/board/${file}`;
+const pictureUrl = (file: string) => `/bridge/board/${file}`;
 const stemOf = (file: string) => file.replace(/t?\.\w+$/, "");
 
-/** Returns the address of the copy in card size. `file` can be a full path. */
-export const smallPicture = (file: string) => address(`${stemOf(file.split("/").pop()!)}s.jpg`);
+/** Returns the URL of the copy in card size. `file` can be a full path. */
+export const smallPictureUrl = (file: string) => pictureUrl(`${stemOf(file.split("/").pop()!)}s.jpg`);
 
-/** Returns the address of the copy in window size, or of the original if it can be animated. */
-export const largePicture = (file: string) => address(file.endsWith(".gif") ? file : `${stemOf(file)}t.jpg`);
+/** Returns the URL of the copy in window size, or of the original if it can be animated. */
+export const largePictureUrl = (file: string) => pictureUrl(file.endsWith(".gif") ? file : `${stemOf(file)}t.jpg`);
 
 /** Returns the host without "www.", such as "joinery.example", or the whole text if it is no valid URL. */
 export function hostOf(url: string): string {

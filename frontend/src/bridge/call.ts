@@ -21,8 +21,8 @@ declare global {
  * Thrown if the back end rejects a command or doesn't answer. The message is meant for `explain()`, which words it for
  * the user.
  */
-export class Refusal extends Error {
-  override name = "Refusal";
+export class BackendError extends Error {
+  override name = "BackendError";
 }
 
 export const noAnswer = "Tavrel does not answer";
@@ -30,7 +30,7 @@ export const noAnswer = "Tavrel does not answer";
 const shell = () => window.webkit?.messageHandlers?.tavrel;
 
 /** Whether the page runs in the app's own window and not in a browser. */
-export const inWindow = () => shell() !== undefined;
+export const isInAppWindow = () => shell() !== undefined;
 
 /** Closes the window after sending unsaved input to the back end. */
 export function closeWindow() {
@@ -43,7 +43,7 @@ export function closeWindow() {
  * `alert` by themselves, but WebKitGTK doesn't pass these roles on. As in browsers, text behind the lock screen is not
  * announced. Pass the element that contains the text as `from` if it can be in front of the lock screen.
  */
-export function speak(text: string, from?: Element) {
+export function announceInWindow(text: string, from?: Element) {
   const isHidden = from ? from.closest("[inert]") : document.querySelector("[inert]");
   if (!isHidden) window.webkit?.messageHandlers?.speak?.postMessage(text);
 }
@@ -52,10 +52,10 @@ export function speak(text: string, from?: Element) {
  * Maximum length of a message in characters. Longer texts are streamed in both directions, since as messages they would
  * freeze the window.
  */
-const longestMessage = 1 << 20;
+const maxMessageLength = 1 << 20;
 
-async function stream(address: string, body?: string): Promise<string> {
-  const response = await fetch(address, body === undefined ? {} : { method: "POST", body });
+async function stream(url: string, body?: string): Promise<string> {
+  const response = await fetch(url, body === undefined ? {} : { method: "POST", body });
   const text = await response.text();
   if (!response.ok) throw new Error(text);
   return text;
@@ -64,12 +64,12 @@ async function stream(address: string, body?: string): Promise<string> {
 async function sendToShell(handler: ShellHandler, command: string, args: object): Promise<unknown> {
   let text: string;
   try {
-    const given = JSON.stringify(args);
-    if (given.length > longestMessage) text = await stream(`ipc://localhost/call/${command}`, given);
+    const body = JSON.stringify(args);
+    if (body.length > maxMessageLength) text = await stream(`ipc://localhost/call/${command}`, body);
     else text = await handler.postMessage({ command, args });
     if (text.startsWith("ipc:")) text = await stream(text);
   } catch (reason) {
-    throw new Refusal(reason instanceof Error ? reason.message : String(reason));
+    throw new BackendError(reason instanceof Error ? reason.message : String(reason));
   }
   return JSON.parse(text);
 }
@@ -84,17 +84,18 @@ async function sendOverHttp(command: string, args: object): Promise<unknown> {
     });
     answer = await response.json();
   } catch {
-    throw new Refusal(noAnswer);
+    throw new BackendError(noAnswer);
   }
-  if (typeof answer.error === "string") throw new Refusal(answer.error);
+  if (typeof answer.error === "string") throw new BackendError(answer.error);
   return answer.result;
 }
 
-type Given<Name extends CommandName> = {} extends Arguments<Name> ? [args?: Arguments<Name>] : [args: Arguments<Name>];
+type CallArguments<Name extends CommandName> =
+  {} extends Arguments<Name> ? [args?: Arguments<Name>] : [args: Arguments<Name>];
 
 export async function call<Name extends CommandName>(
   command: Name,
-  ...[args = {} as Arguments<Name>]: Given<Name>
+  ...[args = {} as Arguments<Name>]: CallArguments<Name>
 ): Promise<Result<Name>> {
   const handler = shell();
   const answer = handler ? await sendToShell(handler, command, args) : await sendOverHttp(command, args);

@@ -1,6 +1,6 @@
 import { call } from "./call";
 import { withProject } from "./membership";
-import { doesPromotion } from "./promotion";
+import { isPromotionAgent } from "./promotion";
 import type { Agent, Setting } from "./records";
 import { changeAgent, refreshWorkspace, useWorkspace, workspace } from "./workspace";
 
@@ -47,28 +47,30 @@ export interface ServiceAccount extends Setting {
 }
 
 /** Whether the channel saves messages as drafts in the user's mailbox instead of sending them. */
-export const keepsDrafts = ({ platform }: Pick<Channel, "platform">) => platform === "gmail" || platform === "outlook";
+export const savesAsDraft = ({ platform }: Pick<Channel, "platform">) => platform === "gmail" || platform === "outlook";
 
 /** Whether the user has to publish the channel's posts manually. */
-export const isSentByHand = ({ platform, credentials }: Channel) => platform === "reddit" && !credentials.clientId;
+export const isPublishedManually = ({ platform, credentials }: Channel) =>
+  platform === "reddit" && !credentials.clientId;
 
 /** Returns the name of the subreddit without "r/", such as "cooking". */
-export const communityOf = (credentials: Channel["credentials"]) =>
+export const subredditOf = (credentials: Channel["credentials"]) =>
   (credentials.subreddit ?? "").replace(/^(r\/)+/, "");
 
-export const isAccount = (setting: Setting): setting is ServiceAccount => setting.kind === "promotion-account";
+export const isServiceAccount = (setting: Setting): setting is ServiceAccount => setting.kind === "promotion-account";
 export const isChannel = (setting: Setting): setting is Channel => setting.kind === "publish-channel";
 
 /** Returns all channels that the user has confirmed, including mailboxes. */
 export const useChannels = (): Channel[] =>
   useWorkspace(({ settings }) => settings.filter(isChannel).filter(({ unconfirmed }) => unconfirmed !== true));
 
-export const useAccounts = (): ServiceAccount[] => useWorkspace(({ settings }) => settings.filter(isAccount));
+export const useServiceAccounts = (): ServiceAccount[] =>
+  useWorkspace(({ settings }) => settings.filter(isServiceAccount));
 
 /**
  * Returns when the channel's sign-in expires, in seconds. 0 if a new sign-in is needed, undefined if it doesn't expire.
  */
-export function signInOf(
+export function signInExpiry(
   { credentials, unconfirmed, signedOut }: Channel,
   accounts: readonly ServiceAccount[],
 ): number | undefined {
@@ -81,11 +83,11 @@ export function signInOf(
   return end && end * 1000 < Date.now() ? 0 : end;
 }
 
-const publish = <Answer>(action: string, payload: object) =>
+const publishAction = <Answer>(action: string, payload: object) =>
   call("publish_action", { action, payload }) as Promise<Answer>;
 
 export async function saveChannel(value: Partial<Channel>): Promise<Channel> {
-  const saved = await publish<Channel>("saveChannel", { value });
+  const saved = await publishAction<Channel>("saveChannel", { value });
   await refreshWorkspace();
   return saved;
 }
@@ -94,10 +96,10 @@ export async function saveChannel(value: Partial<Channel>): Promise<Channel> {
  * Asks the network whose account it is, without publishing anything. Updates whether the channel's sign-in is valid.
  */
 export const testChannel = async (id: string) =>
-  (await publish<{ account: string }>("testChannel", { id }).finally(refreshWorkspace)).account;
+  (await publishAction<{ account: string }>("testChannel", { id }).finally(refreshWorkspace)).account;
 
 export async function removeChannel(id: string): Promise<void> {
-  await publish("deleteChannel", { id });
+  await publishAction("deleteChannel", { id });
   await refreshWorkspace();
 }
 
@@ -105,7 +107,7 @@ export const writesFor = ({ publishChannels = [] }: Agent, channels: readonly Ch
   channels.some(({ id }) => publishChannels.includes(id));
 
 /** Whether the channel takes posts. Mailboxes that agents read don't. */
-export const takesPosts = ({ platform }: Pick<Channel, "platform">) => platform !== "email";
+export const acceptsPosts = ({ platform }: Pick<Channel, "platform">) => platform !== "email";
 
 const findWriter = (agents: readonly Agent[], channels: readonly Channel[]) =>
   agents.find((agent) => writesFor(agent, channels));
@@ -113,7 +115,7 @@ const findWriter = (agents: readonly Agent[], channels: readonly Channel[]) =>
 /** Returns the channels for posts about a project, and an agent that writes for them. */
 export function useProjectChannels(project: string) {
   const channels = useChannels().filter(
-    (channel) => takesPosts(channel) && (!channel.projectId || channel.projectId === project),
+    (channel) => acceptsPosts(channel) && (!channel.projectId || channel.projectId === project),
   );
   return { channels, writer: useWorkspace(({ agents }) => findWriter(agents, channels)) };
 }
@@ -122,11 +124,11 @@ export function useProjectChannels(project: string) {
  * Returns the agent to ask about posts: one that writes for a channel, else one that works with photos and videos, else
  * the first one.
  */
-export const usePromoter = (): Agent | undefined =>
+export const useDefaultPromotionAgent = (): Agent | undefined =>
   useWorkspace(
     ({ agents, settings }) =>
-      findWriter(agents, settings.filter(isChannel).filter(takesPosts)) ??
-      agents.find((agent) => doesPromotion(agent, settings)) ??
+      findWriter(agents, settings.filter(isChannel).filter(acceptsPosts)) ??
+      agents.find((agent) => isPromotionAgent(agent, settings)) ??
       agents[0],
   );
 

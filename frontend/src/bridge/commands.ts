@@ -132,12 +132,12 @@ interface Kinds {
 }
 
 type Table = typeof commands;
-type Required<Row> = {
+type RequiredArguments<Row> = {
   [Key in keyof Row as Row[Key] extends keyof Kinds ? Key : never]: Row[Key] extends keyof Kinds
     ? Kinds[Row[Key]]
     : never;
 };
-type Optional<Row> = {
+type OptionalArguments<Row> = {
   [
     Key in keyof Row as Row[Key] extends `${keyof Kinds}?` ? Key : never
   ]?: Row[Key] extends `${infer Kind extends keyof Kinds}?` ? Kinds[Kind] | null : never;
@@ -174,4 +174,4 @@ export interface StartupStatus {
 export type Result<Name extends CommandName> = Name extends keyof Results ? Results[Name] : unknown;
 
 export type CommandName = keyof Table;
-export type Arguments<Name extends CommandName> = Required<Table[Name]> & Optional<Table[Name]>;
+export type Arguments<Name extends CommandName> = RequiredArguments<Table[Name]> & OptionalArguments<Table[Name]>;

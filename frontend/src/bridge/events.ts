@@ -1,4 +1,4 @@
-import { inWindow } from "./call";
+import { isInAppWindow } from "./call";
 import type { ActivityEntry, Attempt, PlanStep } from "./records";
 
 /** Events of the back end. A view adds its own through declaration merging. */
@@ -6,16 +6,16 @@ export interface Events {
   "quarn:task-progress": TaskProgress;
   /** Schedules and workflows that have started automatically, or failed to. */
   "quarn:schedules-fired": { id?: string; taskId?: string; error?: string; workflows?: true }[];
-  "tavrel:drag-enter": Dragged;
-  "tavrel:drag-over": Dragged;
-  "tavrel:drag-leave": Dragged;
-  "tavrel:drag-drop": Dragged;
+  "tavrel:drag-enter": FileDrag;
+  "tavrel:drag-over": FileDrag;
+  "tavrel:drag-leave": FileDrag;
+  "tavrel:drag-drop": FileDrag;
   /** Dispatched by the page itself after a reconnection, since events may have been missed. */
   "bridge:reconnected": null;
 }
 
 /** Dragged files and their position on the page. */
-export interface Dragged {
+export interface FileDrag {
   paths: string[];
   x: number;
   y: number;
@@ -35,17 +35,17 @@ export interface TaskProgress {
   error?: string;
 }
 
-interface Emitted {
+interface EventDetail {
   event: string;
   payload: unknown;
 }
 
-const emit = (detail: Emitted) => window.dispatchEvent(new CustomEvent<Emitted>("tavrel-event", { detail }));
+const emit = (detail: EventDetail) => window.dispatchEvent(new CustomEvent<EventDetail>("tavrel-event", { detail }));
 
 let source: EventSource | undefined;
 
 function connect() {
-  if (source || inWindow() || typeof EventSource === "undefined") return;
+  if (source || isInAppWindow() || typeof EventSource === "undefined") return;
   source = new EventSource("/bridge/events");
   let lost = false;
   source.onmessage = ({ data }) => emit(JSON.parse(data));
@@ -59,7 +59,7 @@ function connect() {
 /** Calls the handler for every event with this name. Returns a function that removes it. */
 export function listen<Name extends keyof Events>(name: Name, handler: (payload: Events[Name]) => void): () => void {
   connect();
-  const receive = ({ detail }: CustomEvent<Emitted>) => {
+  const receive = ({ detail }: CustomEvent<EventDetail>) => {
     if (detail.event === name) handler(detail.payload as Events[Name]);
   };
   window.addEventListener("tavrel-event", receive as EventListener);

@@ -1,6 +1,6 @@
 import { formatNumber } from "../texts";
 
-interface Window {
+interface LimitWindow {
   usedPercent: number | null;
   windowDurationMins: number | null;
   resetsAt: number | null;
@@ -9,8 +9,8 @@ interface Window {
 export interface Limit {
   id?: string | null;
   name?: string | null;
-  primary?: Window | null;
-  secondary?: Window | null;
+  primary?: LimitWindow | null;
+  secondary?: LimitWindow | null;
 }
 
 /** How much of an account's limit is used. */
@@ -22,7 +22,7 @@ export interface Gauge {
 }
 
 /** Formats the period of a limit, such as "5 hours" or "7 days". Limits without a period are amounts of money. */
-function lengthOf(minutes: number): string {
+function formatPeriod(minutes: number): string {
   const unit = minutes % 1440 === 0 ? "day" : "hour";
   return formatNumber(minutes / (unit === "day" ? 1440 : 60), { style: "unit", unit, unitDisplay: "long" });
 }
@@ -32,7 +32,7 @@ export function gaugesOf(limits: Limit[], now: number): Gauge[] {
     [primary, secondary].flatMap((window) => {
       if (typeof window?.usedPercent !== "number") return [];
       const { usedPercent, windowDurationMins: minutes, resetsAt } = window;
-      const label = [limits.length > 1 && name, minutes && lengthOf(minutes)].filter(Boolean).join(" · ");
+      const label = [limits.length > 1 && name, minutes && formatPeriod(minutes)].filter(Boolean).join(" · ");
       // A limit whose reset time has passed counts as unused, even if nothing newer was reported.
       const isOver = resetsAt !== null && resetsAt <= now;
       return [{ label, percent: isOver ? 0 : usedPercent, resetsAt: isOver ? undefined : (resetsAt ?? undefined) }];

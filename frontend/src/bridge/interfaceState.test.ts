@@ -28,73 +28,73 @@ beforeEach(() => {
   localStorage.clear();
 });
 
-test("a draft written before the stored ones arrive joins them", async () => {
+test("a draft written before the stored drafts are loaded is added to them", async () => {
   const stored = JSON.stringify({ version: 1, value: { old: "kept" } });
   const { saved } = open(({ command }) => (command === "load_state" ? { chatDrafts: stored } : null));
   const state = await import("./interfaceState");
-  state.changeKept("chatDrafts", (drafts) => ({ ...drafts, fresh: "new" }));
+  state.changeStoredValue("chatDrafts", (drafts) => ({ ...drafts, fresh: "new" }));
   await state.flushInterfaceState();
   expect(saved("chatDrafts").map((text) => JSON.parse(text!).value)).toEqual([{ old: "kept", fresh: "new" }]);
 });
 
-test("the last word is saved even when it comes while an earlier one is being saved", async () => {
+test("a change made during a save is saved afterwards", async () => {
   let release = () => {};
   const slow = new Promise<void>((resolve) => (release = resolve));
   const { saved } = open(({ command }) => (command === "load_state" ? {} : slow));
   const state = await import("./interfaceState");
   await state.loadInterfaceState();
-  state.savePlain("theme", "mint");
+  state.savePreference("theme", "mint");
   const first = state.flushInterfaceState();
   await vi.waitFor(() => expect(saved("theme")).toEqual(["mint"]), 30_000);
-  state.savePlain("theme", "ocean");
+  state.savePreference("theme", "ocean");
   release();
   await first;
   await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]), 30_000);
 });
 
-test("what stays as it is isn't saved anew", async () => {
+test("unchanged values are not saved again", async () => {
   const stored = JSON.stringify({ version: 1, value: { old: "kept" } });
   const { saved } = open(({ command }) => (command === "load_state" ? { chatDrafts: stored } : null));
   const state = await import("./interfaceState");
   await state.loadInterfaceState();
-  state.changeKept("chatDrafts", (drafts) => ({ ...drafts }));
+  state.changeStoredValue("chatDrafts", (drafts) => ({ ...drafts }));
   await state.flushInterfaceState();
   expect(saved("chatDrafts")).toEqual([]);
 });
 
-test("a page that ends saves everything before it is gone, whatever is still under way", async () => {
+test("a closing page saves all changes immediately, even during another save", async () => {
   const { saved } = open(({ command }) => (command === "load_state" ? {} : new Promise(() => {})));
   const state = await import("./interfaceState");
   await state.loadInterfaceState();
-  state.followPageEnd();
-  state.savePlain("theme", "mint");
+  state.flushOnPageHide();
+  state.savePreference("theme", "mint");
   void state.flushInterfaceState();
   await Promise.resolve();
-  state.savePlain("theme", "ocean");
-  state.savePlain("look", "frost");
+  state.savePreference("theme", "ocean");
+  state.savePreference("look", "frost");
   window.dispatchEvent(new Event("beforeunload"));
   await Promise.resolve();
   expect([saved("theme"), saved("look")]).toEqual([["mint", "ocean"], ["frost"]]);
 });
 
-test("what could not be saved stays, is reported and is saved with the next change", async () => {
+test("a failed save is reported and repeated with the next change", async () => {
   let broken = true;
   const { saved } = open(({ command }) => {
     if (command === "load_state") return {};
     if (broken) throw new Error("Storage unavailable");
   });
   const state = await import("./interfaceState");
-  state.savePlain("look", "frost");
+  state.savePreference("look", "frost");
   await state.flushInterfaceState();
   expect(state.savingProblem.get()).toMatchObject({ message: "Storage unavailable" });
   broken = false;
-  state.savePlain("compactDock", "1");
+  state.savePreference("compactDock", "1");
   await state.flushInterfaceState();
   expect(saved("look")).toEqual(["frost", "frost"]);
   expect(state.savingProblem.get()).toBeUndefined();
 });
 
-test("what could not be saved is saved as soon as it is possible, without another change", async () => {
+test("a failed save is retried without another change", async () => {
   vi.useFakeTimers();
   let broken = true;
   const { saved } = open(({ command }) => {
@@ -104,7 +104,7 @@ test("what could not be saved is saved as soon as it is possible, without anothe
   const state = await import("./interfaceState");
   const problems: unknown[] = [];
   state.savingProblem.subscribe(() => problems.push(state.savingProblem.get()));
-  state.savePlain("look", "frost");
+  state.savePreference("look", "frost");
   await vi.advanceTimersByTimeAsync(60_000);
   expect(problems).toHaveLength(1);
   broken = false;
@@ -116,10 +116,10 @@ test("what could not be saved is saved as soon as it is possible, without anothe
   vi.useRealTimers();
 });
 
-test("an ordinary browser keeps the state in its own storage", async () => {
+test("a browser saves the state in localStorage", async () => {
   delete window.webkit;
   const state = await import("./interfaceState");
-  state.savePlain("lang", "cs");
+  state.savePreference("lang", "cs");
   await state.flushInterfaceState();
   expect(localStorage.getItem("quarn:lang")).toBe("cs");
 });

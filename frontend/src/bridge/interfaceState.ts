@@ -1,8 +1,8 @@
-import { call, inWindow } from "./call";
+import { call, isInAppWindow } from "./call";
 import { createStore, useStore } from "./store";
 
 /** Entries that are stored as plain text: words and short lists. */
-type PlainKey =
+type PreferenceKey =
   | "lang"
   | "look"
   | "theme"
@@ -15,7 +15,7 @@ type PlainKey =
   | "seenVersion";
 
 /** Entries in a format of the front end. The back end only stores them. */
-export interface Kept {
+export interface StoredValues {
   agents: unknown;
   review: unknown;
   accounts: unknown;
@@ -24,13 +24,13 @@ export interface Kept {
   chatDrafts: Record<string, unknown>;
   activeAgent: string | null;
   /**
-   * Which answers the user has seen (see `news.ts`). For each chat, `runs` has the run whose answer they saw last, and
+   * Which answers the user has seen (see `unread.ts`). For each chat, `runs` has the run whose answer they saw last, and
    * `looked` when it ended. In chats not listed here, only answers that ended after `since` are new.
    */
   conversations: { since: number; looked: Record<string, number>; runs?: Record<string, string> };
 }
 
-type StateKey = PlainKey | keyof Kept;
+type StateKey = PreferenceKey | keyof StoredValues;
 type Entries = Partial<Record<StateKey, string>>;
 type Change = (current: string | undefined) => string;
 
@@ -39,8 +39,8 @@ const storagePrefix = "quarn:";
  * Entries that are also kept in the page's own storage, since the first frame needs them before the back end answers.
  */
 const mirrored: readonly StateKey[] = ["lang", "look", "theme"];
-const pause = 200;
-const pauseAfterProblem = 10_000;
+const saveDelay = 200;
+const retryDelay = 10_000;
 
 /** Reads the entries from the page's own storage. */
 export function readLocal(): Entries {
@@ -71,22 +71,22 @@ export const savingProblem = createStore<unknown>(undefined);
 
 let loaded = false;
 let loading: Promise<void> | undefined;
-let early: { key: StateKey; change: Change }[] = [];
+let pendingChanges: { key: StateKey; change: Change }[] = [];
 
 async function load() {
-  if (inWindow()) {
+  if (isInAppWindow()) {
     const entries: Entries = await call("load_state");
     // Apply changes made before the answer arrived to the loaded entries, so that nothing is lost.
-    for (const { key, change } of early) {
+    for (const { key, change } of pendingChanges) {
       entries[key] = change(entries[key]);
       unsaved.add(key);
     }
     interfaceState.set(entries);
     for (const key of mirrored) if (entries[key] !== undefined) mirror(key, entries[key]);
   } else {
-    for (const { key } of early) unsaved.add(key);
+    for (const { key } of pendingChanges) unsaved.add(key);
   }
-  early = [];
+  pendingChanges = [];
   loaded = true;
   if (unsaved.size > 0) schedule();
 }
@@ -110,7 +110,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let retry: ReturnType<typeof setTimeout> | undefined;
 let sending: Promise<void> | undefined;
 
-async function send() {
+async function saveUnsaved() {
   await loadInterfaceState();
   // In parallel, since a page that is closing has no time to save them one by one.
   await Promise.all([...unsaved].map(saveNow));
@@ -121,7 +121,7 @@ async function saveNow(key: StateKey) {
   unsaved.delete(key);
   if (value === undefined) return;
   try {
-    if (inWindow()) await call("save_entry", { key, value });
+    if (isInAppWindow()) await call("save_entry", { key, value });
     else writeLocal(key, value);
   } catch (problem) {
     unsaved.add(key);
@@ -134,13 +134,13 @@ export function flushInterfaceState(): Promise<void> {
   clearTimeout(timer);
   clearTimeout(retry);
   timer = undefined;
-  sending ??= send()
+  sending ??= saveUnsaved()
     .then(
       () => savingProblem.set(undefined),
       (problem) => {
         // The same problem is reported only once.
         savingProblem.set((known: unknown) => (String(known) === String(problem) ? known : problem));
-        retry = setTimeout(() => void flushInterfaceState(), pauseAfterProblem);
+        retry = setTimeout(() => void flushInterfaceState(), retryDelay);
       },
     )
     .finally(() => {
@@ -151,7 +151,7 @@ export function flushInterfaceState(): Promise<void> {
 }
 
 function schedule() {
-  timer ??= setTimeout(() => void flushInterfaceState(), pause);
+  timer ??= setTimeout(() => void flushInterfaceState(), saveDelay);
 }
 
 function apply(key: StateKey, change: Change) {
@@ -160,52 +160,59 @@ function apply(key: StateKey, change: Change) {
   if (loaded && value === before) return; // nothing to save, for example after leaving an empty field
   interfaceState.set((entries) => ({ ...entries, [key]: value }));
   if (loaded) unsaved.add(key);
-  else early.push({ key, change });
-  if (inWindow() && mirrored.includes(key)) mirror(key, interfaceState.get()[key] ?? "");
+  else pendingChanges.push({ key, change });
+  if (isInAppWindow() && mirrored.includes(key)) mirror(key, interfaceState.get()[key] ?? "");
   schedule();
 }
 
-export const savePlain = (key: PlainKey, value: string) => apply(key, () => value);
+export const savePreference = (key: PreferenceKey, value: string) => apply(key, () => value);
 
 /** Cache of parsed entries, since drafts are read with every key press. */
-const read = new Map<keyof Kept, { text: string; value: unknown }>();
+const parsedValues = new Map<keyof StoredValues, { text: string; value: unknown }>();
 
-export function openKept<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[Key] | undefined {
+export function parseStoredValue<Key extends keyof StoredValues>(
+  key: Key,
+  text: string | undefined,
+): StoredValues[Key] | undefined {
   if (text === undefined) return undefined;
-  const known = read.get(key);
-  if (known?.text === text) return known.value as Kept[Key];
+  const known = parsedValues.get(key);
+  if (known?.text === text) return known.value as StoredValues[Key];
   try {
-    const { value } = JSON.parse(text) as { value: Kept[Key] };
-    read.set(key, { text, value });
+    const { value } = JSON.parse(text) as { value: StoredValues[Key] };
+    parsedValues.set(key, { text, value });
     return value;
   } catch {
     return undefined;
   }
 }
 
-/** Changes a kept value. Takes a function because the stored value may not be loaded yet. */
-export function changeKept<Key extends keyof Kept>(key: Key, change: (current: Kept[Key] | undefined) => Kept[Key]) {
+/** Changes a stored value. Takes a function because the stored value may not be loaded yet. */
+export function changeStoredValue<Key extends keyof StoredValues>(
+  key: Key,
+  change: (current: StoredValues[Key] | undefined) => StoredValues[Key],
+) {
   apply(key, (current) => {
-    const value = change(openKept(key, current));
+    const value = change(parseStoredValue(key, current));
     const text = JSON.stringify({ version: 1, value });
-    read.set(key, { text, value });
+    parsedValues.set(key, { text, value });
     return text;
   });
 }
 
-export const usePlain = (key: PlainKey): string | undefined => useStore(interfaceState, (entries) => entries[key]);
+export const usePreference = (key: PreferenceKey): string | undefined =>
+  useStore(interfaceState, (entries) => entries[key]);
 
-export function useKept<Key extends keyof Kept>(key: Key): Kept[Key] | undefined {
-  return openKept(
+export function useStoredValue<Key extends keyof StoredValues>(key: Key): StoredValues[Key] | undefined {
+  return parseStoredValue(
     key,
     useStore(interfaceState, (entries) => entries[key]),
   );
 }
 
-export function followPageEnd() {
+export function flushOnPageHide() {
   const flush = () => void flushInterfaceState();
   // The window closes right after this event: requests sent during it still arrive, later ones don't.
-  window.addEventListener("beforeunload", () => void send().catch(() => undefined));
+  window.addEventListener("beforeunload", () => void saveUnsaved().catch(() => undefined));
   window.addEventListener("pagehide", flush);
   window.addEventListener("blur", flush);
   document.addEventListener("visibilitychange", flush);

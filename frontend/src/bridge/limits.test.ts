@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { renewsAt } from "./limits";
+import { limitResetsAt } from "./limits";
 import type { Account, Setting } from "./records";
 
 const account = { id: "a", method: "codex", profile: "default" } as Account;
@@ -15,15 +15,18 @@ test.each([
   [undefined, row("account-observation", { limits: [{ primary: window(1300) }, { primary: window(1100, 50) }] })],
   [undefined, row("account-observation", { limits: [{ primary: window(null) }] })],
   [undefined, row("account-observation", {})],
-])("a used-up account works again at %s, as %j tells", (time, told) => {
-  expect(renewsAt(account, [told], 1000)).toBe(time);
+])("an exhausted account can be used again at %s if its last report is %j", (time, report) => {
+  expect(limitResetsAt(account, [report], 1000)).toBe(time);
 });
 
 test.each([
   [1100, 800],
   [1300, 950],
-])("it works again at %s where a check told of its limits at %s and a run at 900", (time, limitsObservedAt) => {
-  const told = row("account-limit", { limits: [{ primary: window(1100) }], at: 900 });
-  const observed = row("account-observation", { limits: [{ primary: window(1300) }], limitsObservedAt });
-  expect(renewsAt(account, [told, observed], 1000)).toBe(time);
-});
+])(
+  "an account can be used again at %s if the last check was at %s and the last run at 900: the newer report counts",
+  (time, limitsObservedAt) => {
+    const report = row("account-limit", { limits: [{ primary: window(1100) }], at: 900 });
+    const observed = row("account-observation", { limits: [{ primary: window(1300) }], limitsObservedAt });
+    expect(limitResetsAt(account, [report, observed], 1000)).toBe(time);
+  },
+);

@@ -42,7 +42,7 @@ export const useObservation = (account: Account) =>
   useWorkspace(({ settings }) => rowOf<Observation>(settings, "account-observation", account));
 
 /** Limits reported by a run. */
-interface Told extends Setting {
+interface ReportedLimits extends Setting {
   at?: number;
   status?: string | null;
   resetsAt?: number | null;
@@ -54,15 +54,15 @@ interface Told extends Setting {
  */
 function limitsOf(account: Account, settings: Setting[]) {
   const observed = rowOf<Observation>(settings, "account-observation", account);
-  const told = rowOf<Told>(settings, "account-limit", account);
-  const latest = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0) ? told : undefined;
-  return { told: latest, limits: latest?.limits ?? observed?.limits ?? [] };
+  const reported = rowOf<ReportedLimits>(settings, "account-limit", account);
+  const latest = (reported?.at ?? 0) > (observed?.limitsObservedAt ?? 0) ? reported : undefined;
+  return { reported: latest, limits: latest?.limits ?? observed?.limits ?? [] };
 }
 
 /** Returns when an exhausted account accepts work again. Undefined if it is not exhausted or the time is unknown. */
-export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
-  const { told, limits } = limitsOf(account, settings);
-  if (told?.status === "rejected" && (told.resetsAt ?? 0) > now) return told.resetsAt!;
+export function limitResetsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
+  const { reported, limits } = limitsOf(account, settings);
+  if (reported?.status === "rejected" && (reported.resetsAt ?? 0) > now) return reported.resetsAt!;
   const waits = limits.map(({ primary, secondary }) =>
     Math.max(...[primary, secondary].map((one) => ((one?.usedPercent ?? 0) >= 100 ? (one?.resetsAt ?? 0) : 0))),
   );
@@ -78,7 +78,7 @@ export function useGauges(account: Account): Gauge[] {
 /** Services that report the remaining balance. */
 const withBalance = ["deepseek", "moonshot", "openrouter"];
 
-export const tellsMore = (account: Account) =>
+export const reportsUsage = (account: Account) =>
   Boolean(methodOf(account).reports) || (methodOf(account).service && withBalance.includes(account.provider));
 
 /** Queries the account's program or service again. If that reports nothing, the result says so; it is no error. */
@@ -89,8 +89,8 @@ export async function refreshAccount(id: string, force?: boolean): Promise<Obser
 }
 
 /** Refreshes an account's figures if they are missing or older than ten minutes. */
-export function useFreshFigures(account: Account | undefined, wanted = true) {
-  const id = account?.status === "connected" && wanted && tellsMore(account) ? account.id : undefined;
+export function useAccountRefresh(account: Account | undefined, enabled = true) {
+  const id = account?.status === "connected" && enabled && reportsUsage(account) ? account.id : undefined;
   const known = useWorkspace(({ settings }) => settings.find((row) => row.id === `account-observation:${id}`));
   const askedAt = (known as Observation | undefined)?.lastAttemptAt;
   useEffect(() => {

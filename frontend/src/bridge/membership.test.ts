@@ -7,7 +7,7 @@ import { workspace } from "./workspace";
 const call = vi.hoisted(() => vi.fn());
 vi.mock("./call", () => ({ call }));
 
-test("whoever gets work in another project joins it, and still begins in their own", async () => {
+test("an agent that gets work in another project joins it and keeps its default project", async () => {
   call.mockResolvedValue({ lists: {} });
   const agents = [{ id: "ada", name: "Ada", projects: ["shop"] }] as Agent[];
   const projects = [{ id: "shop" }, { id: "garden" }] as Project[];
@@ -22,7 +22,7 @@ test.each([
   [["shop", "garden"], "garden", ["garden"]],
   [["shop", "garden"], "", []],
   [["shop"], "", ["shop"]], // without a project, it would find no photos
-])("with the projects %j, whoever writes for a channel of “%s” joins %j", async (ids, projectId, joined) => {
+])("with the projects %j, the writer for a channel of “%s” joins %j", async (ids, projectId, joined) => {
   call.mockReset().mockResolvedValue({ lists: {} });
   const projects = ids.map((id) => ({ id }) as Project);
   workspace.set((now) => ({ ...now, agents: [{ id: "ada", name: "Ada" } as Agent], projects }));

@@ -6,8 +6,8 @@ export const samplesPerSecond = 16_000;
 
 /** The `onLost` callbacks of all open microphones. */
 const listening = new Set<() => void>();
-export const isListening = () => listening.size > 0;
-export const stopListening = () => listening.forEach((end) => end());
+export const isMicrophoneOpen = () => listening.size > 0;
+export const closeMicrophones = () => listening.forEach((end) => end());
 
 /**
  * Passes audio from the microphone to `onSound` in pieces of 50 ms, until the returned function is called. Calls

@@ -1,4 +1,4 @@
-import { inWindow } from "./call";
+import { isInAppWindow } from "./call";
 
 /** Reads the pictures from the clipboard, since WebKitGTK doesn't include them in the files of a paste event. */
 async function picturesOfClipboard(): Promise<Blob[]> {
@@ -14,5 +14,5 @@ async function picturesOfClipboard(): Promise<Blob[]> {
 export function pastedPictures(data: DataTransfer): Promise<Blob[]> | undefined {
   const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
   if (pictures.length > 0) return Promise.resolve(pictures);
-  return inWindow() && !data.getData("text/plain") ? picturesOfClipboard() : undefined;
+  return isInAppWindow() && !data.getData("text/plain") ? picturesOfClipboard() : undefined;
 }

@@ -1,14 +1,14 @@
 import { useEffect } from "react";
 import { call } from "./call";
-import { type Channel, isSentByHand, useChannels } from "./channels";
-import { complete } from "./complete";
+import { type Channel, isPublishedManually, useChannels } from "./channels";
+import { addDefaults } from "./recordDefaults";
 import { listen } from "./events";
-import { addressOfShown } from "./shownFiles";
-import { createStore, loaderOf, useStore } from "./store";
+import { playerUrl } from "./mediaPlayer";
+import { createStore, createLoader, useStore } from "./store";
 import { useWorkspace } from "./workspace";
 
 /** Data about a similar post of the same channel. */
-export type Similar = Pick<Post, "id" | "text" | "at"> & { exact: boolean | null; sentAt: number | null };
+export type SimilarPost = Pick<Post, "id" | "text" | "at"> & { exact: boolean | null; sentAt: number | null };
 
 /** A post that an agent has written for a channel. */
 export interface Post {
@@ -29,7 +29,7 @@ export interface Post {
   /** The post failed or was restored from a backup, and may have been published all the same. */
   mayBeOut?: boolean;
   /** A similar post that the user has not rejected. Perhaps only one of the two should be published. */
-  similar?: Similar | null;
+  similar?: SimilarPost | null;
   /** Paths of pictures and videos. */
   media: string[];
   /** State of these files. Sent with an approval, so that exactly what the user saw is approved. */
@@ -58,47 +58,50 @@ interface State {
 const state = createStore<State>({});
 
 /** Maximum number of posts that the back end returns. The oldest finished ones are left out. */
-export const mostPosts = 300;
+export const maxPosts = 300;
 
-const act = <Answer>(action: string, payload: object = {}) =>
+const publishAction = <Answer>(action: string, payload: object = {}) =>
   call("publish_action", { action, payload }) as Promise<Answer>;
 
-export const loadPosts = loaderOf(state, async () => ({ posts: complete("posts", await act<Post[]>("posts")) }));
+export const loadPosts = createLoader(state, async () => ({
+  posts: addDefaults("posts", await publishAction<Post[]>("posts")),
+}));
 
 /** Returns the posts that the page has loaded. */
 export const knownPosts = (): readonly Post[] => state.get().posts ?? [];
 
 export async function changePost(change: PostChange): Promise<Post> {
-  const post = await act<Post>("updatePost", change);
+  const post = await publishAction<Post>("updatePost", change);
   state.set(({ posts = [] }) => ({ posts: posts.map((one) => (one.id === post.id ? post : one)) }));
   return post;
 }
 
 /** Publishes due posts now instead of within half a minute. The posts contain the results. */
 export const sendDuePosts = () =>
-  act("tick", { utcOffsetMinutes: -new Date().getTimezoneOffset() }).catch(() => undefined);
+  publishAction("tick", { utcOffsetMinutes: -new Date().getTimezoneOffset() }).catch(() => undefined);
 
 /** Returns the address of one of a post's pictures, or of a still from its video. */
-export const pictureOfPost = ({ id }: Post, number: number) => `/bridge/media/post/${encodeURIComponent(id)}/${number}`;
+export const postPictureUrl = ({ id }: Post, number: number) =>
+  `/bridge/media/post/${encodeURIComponent(id)}/${number}`;
 
 /** Returns the address of the complete file, for players. */
-export async function mediaOfPost({ id }: Post, path: string): Promise<string> {
-  await act("showMedia", { id, path });
-  return addressOfShown(path);
+export async function postMediaUrl({ id }: Post, path: string): Promise<string> {
+  await publishAction("showMedia", { id, path });
+  return playerUrl(path);
 }
 
-let followed = false;
+let isWatching = false;
 
-function follow() {
-  if (followed) return;
-  followed = true;
+function watchPosts() {
+  if (isWatching) return;
+  isWatching = true;
   void loadPosts();
   listen("quarn:task-progress", ({ status }) => status === "posts-updated" && void loadPosts());
   listen("bridge:reconnected", () => void loadPosts());
 }
 
 export function usePosts<Part>(select: (state: State) => Part): Part {
-  useEffect(follow, []);
+  useEffect(watchPosts, []);
   return useStore(state, select);
 }
 
@@ -107,9 +110,9 @@ export function usePosts<Part>(select: (state: State) => Part): Part {
  * manually.
  */
 export const isWaiting = ({ status }: Post, channel: Channel | undefined) =>
-  status === "draft" || status === "failed" || (status === "approved" && (!channel || isSentByHand(channel)));
+  status === "draft" || status === "failed" || (status === "approved" && (!channel || isPublishedManually(channel)));
 
-export function useWaitingPosts(): number {
+export function useWaitingPostCount(): number {
   const channels = useChannels();
   const isLoading = useWorkspace(({ state }) => state === "loading");
   const channelOf = (post: Post) => channels.find(({ id }) => id === post.channelId);

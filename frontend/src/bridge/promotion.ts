@@ -1,15 +1,15 @@
 import type { Agent, Setting } from "./records";
 import { useWorkspace } from "./workspace";
 
-const mailboxes = ["email", "gmail", "outlook"];
+const mailPlatforms = ["email", "gmail", "outlook"];
 
 /** Whether an agent works on posts, photos and videos. */
-export const doesPromotion = ({ promotionKit, publishChannels = [] }: Agent, settings: Setting[]) =>
+export const isPromotionAgent = ({ promotionKit, publishChannels = [] }: Agent, settings: Setting[]) =>
   promotionKit ??
   publishChannels.some((id) => {
     const platform = settings.find((row) => row.id === id)?.platform;
-    return !mailboxes.some((mailbox) => mailbox === platform);
+    return !mailPlatforms.some((one) => one === platform);
   });
 
 export const usePromotionAgents = () =>
-  useWorkspace(({ agents, settings }) => agents.filter((agent) => doesPromotion(agent, settings)));
+  useWorkspace(({ agents, settings }) => agents.filter((agent) => isPromotionAgent(agent, settings)));

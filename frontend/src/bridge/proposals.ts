@@ -19,4 +19,4 @@ export const useSkillProposals = (status: SkillProposal["status"]): SkillProposa
   useWorkspace(({ settings }) => settings.filter(isSkillProposal).filter((row) => row.status === status));
 
 /** Returns the number of skills that wait for approval. */
-export const useProposedSkills = () => useSkillProposals("pending").length;
+export const useSkillProposalCount = () => useSkillProposals("pending").length;

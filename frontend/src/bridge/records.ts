@@ -137,7 +137,7 @@ export interface ActivityEntry {
 }
 
 /** A change to another account or model during the work. */
-export interface Switch extends ActivityEntry {
+export interface AccountSwitch extends ActivityEntry {
   from: { alias?: string | null; model?: string | null };
   to: { alias?: string | null; model?: string | null };
   reason: "limit" | "sign-in" | "overloaded" | "credits";
@@ -146,7 +146,7 @@ export interface Switch extends ActivityEntry {
 /** An account's part of a run before another one took over. */
 export interface Attempt {
   said?: string | null;
-  next: Switch;
+  next: AccountSwitch;
 }
 
 export interface PlanStep {
@@ -360,11 +360,11 @@ export const latestFirst = <Row extends { createdAt: number }>(rows: Row[]): Row
 const unnamed = "New conversation";
 
 /** Returns the title of a chat, empty if it has none. */
-export const nameOf = ({ title, organization }: Pick<Conversation, "title"> & Partial<Conversation>): string =>
+export const chatTitle = ({ title, organization }: Pick<Conversation, "title"> & Partial<Conversation>): string =>
   organization?.title || (title === unnamed ? "" : title);
 
 /** Converts the time of an imported record, which can be in seconds, in milliseconds or a text. 0 if there is none. */
-export function secondsOf(timestamp: unknown): number {
+export function parseTimestamp(timestamp: unknown): number {
   if (typeof timestamp === "number") return timestamp > 1e11 ? timestamp / 1000 : timestamp;
   return (typeof timestamp === "string" && Date.parse(timestamp) / 1000) || 0;
 }

@@ -5,7 +5,7 @@ import { stopRun } from "./runs";
 const call = vi.hoisted(() => vi.fn());
 vi.mock("./call", async (original) => ({ ...(await original<object>()), call }));
 
-test("a stop that comes a moment too late is no failure", async () => {
+test("stopping a run that has just ended is no error", async () => {
   let status = "completed";
   call.mockImplementation(async (command: string) => {
     if (command === "cancel_run") throw new Error("This task is not running or queued");

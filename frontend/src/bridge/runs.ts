@@ -26,13 +26,13 @@ export interface ToolRequest {
   at: number;
 }
 
-const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "rejected", "blocked"];
+const finalStatuses: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "rejected", "blocked"];
 
 /** Returns when the work began. Waiting for approval or in the queue doesn't count. */
-export const beginOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdAt;
+export const startTimeOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdAt;
 
 /** Returns the name of the agent that answers, or else of the account. */
-export const answerer = (agent: Agent | undefined, account: Account | undefined): string =>
+export const answererName = (agent: Agent | undefined, account: Account | undefined): string =>
   agent?.name || account?.alias || "Tavrel";
 
 /** Returns how many tokens a run read and wrote. Tokens read from the cache are included. */
@@ -49,23 +49,23 @@ export function withoutHeading(text: string): string {
 }
 
 /** Returns the user's own text. */
-export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
+export const userPromptOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
 
 /** Whether the request was written by another agent, or delivers its answer. */
 export const isFromAgent = ({ askedBy, answeredBy }: Task) => Boolean(askedBy || answeredBy);
 
 /** Returns the request without the heading that names the sender. */
-export const requestOf = (task: Task) => (isFromAgent(task) ? withoutHeading(askedOf(task)) : askedOf(task));
+export const requestOf = (task: Task) => (isFromAgent(task) ? withoutHeading(userPromptOf(task)) : userPromptOf(task));
 
 /** Returns the chat in which the user sees the run. */
 export const chatOf = ({ originConversation, conversationId }: Task) => originConversation ?? conversationId;
 
-export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
+export const isOver = ({ status }: Pick<Task, "status">) => finalStatuses.includes(status);
 
 export const isShown = ({ hidden }: Pick<Task, "hidden">) => !hidden;
 
 /** Whether the user requested the run, and not a schedule, a workflow, a review or another agent. */
-export const isAskedByPerson = (task: Task) =>
+export const isRequestedByUser = (task: Task) =>
   !task.scheduleId && !task.workflowRunId && !task.reviewOf && !isFromAgent(task);
 
 /** Shows the record that a command returned, then loads what else has changed. */

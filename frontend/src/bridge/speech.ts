@@ -39,32 +39,32 @@ export function spokenLanguage(): string {
 }
 
 const model = createStore<SpeechModel | undefined>(undefined);
-let following = false;
+let isWatching = false;
 
-function follow() {
-  if (following) return;
-  following = true;
-  listen("tavrel:speech-download", (told) => {
-    if (!("done" in told)) return model.set((known) => known && { ...known, ...told });
-    void look(told.error ?? undefined);
+function watchDownload() {
+  if (isWatching) return;
+  isWatching = true;
+  listen("tavrel:speech-download", (event) => {
+    if (!("done" in event)) return model.set((known) => known && { ...known, ...event });
+    void loadStatus(event.error ?? undefined);
   });
-  listen("bridge:reconnected", () => void look());
+  listen("bridge:reconnected", () => void loadStatus());
 }
 
 /** Queries the state of the model. The last error is kept until another download begins. */
-async function look(problem = model.get()?.problem): Promise<SpeechModel> {
+async function loadStatus(problem = model.get()?.problem): Promise<SpeechModel> {
   const status = { ...(await speechAction("status", {})), problem };
   model.set(status);
   return status;
 }
 
-export const lookForSpeechModel = () => {
-  follow();
-  return look();
+export const checkSpeechModel = () => {
+  watchDownload();
+  return loadStatus();
 };
 
 export async function downloadSpeechModel(replace = false): Promise<void> {
-  follow();
+  watchDownload();
   model.set(await speechAction("download", { replace }));
 }
 

@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
-import { createStore, loaderOf } from "./store";
+import { createStore, createLoader } from "./store";
 
-test("of several answers on their way the last question counts, whichever comes first", async () => {
+test("of several simultaneous loads, only the latest counts", async () => {
   const store = createStore<{ words?: string; problem?: unknown }>({});
   const answers: ((words: string) => void)[] = [];
-  const load = loaderOf(store, async () => ({ words: await new Promise<string>((answer) => answers.push(answer)) }));
+  const load = createLoader(store, async () => ({
+    words: await new Promise<string>((answer) => answers.push(answer)),
+  }));
   const both = [load(), load()];
   answers[1]!("new");
   await both[1];
@@ -13,8 +15,8 @@ test("of several answers on their way the last question counts, whichever comes 
   expect(store.get()).toEqual({ words: "new" });
 });
 
-test("what was there stays when the next question fails", async () => {
+test("a failed load keeps the old value", async () => {
   const store = createStore<{ words?: string; problem?: unknown }>({ words: "kept" });
-  await loaderOf(store, () => Promise.reject(new Error("No answer")))();
+  await createLoader(store, () => Promise.reject(new Error("No answer")))();
   expect(store.get()).toMatchObject({ words: "kept", problem: { message: "No answer" } });
 });

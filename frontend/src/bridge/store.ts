@@ -13,9 +13,9 @@ export function createStore<Value>(initial: Value): Store<Value> {
   return {
     get: () => value,
     set(next) {
-      const following = typeof next === "function" ? (next as (current: Value) => Value)(value) : next;
-      if (Object.is(following, value)) return;
-      value = following;
+      const updated = typeof next === "function" ? (next as (current: Value) => Value)(value) : next;
+      if (Object.is(updated, value)) return;
+      value = updated;
       for (const listener of [...listeners]) listener();
     },
     subscribe(listener) {
@@ -29,17 +29,17 @@ export function createStore<Value>(initial: Value): Store<Value> {
  * Returns a function that loads a store's value from the back end. The old value stays if that fails. Of several
  * simultaneous requests, only the latest one counts, in whatever order they end.
  */
-export function loaderOf<State extends { problem?: unknown }>(store: Store<State>, ask: () => Promise<State>) {
-  let turn = 0;
+export function createLoader<State extends { problem?: unknown }>(store: Store<State>, load: () => Promise<State>) {
+  let requestCount = 0;
   return async (): Promise<void> => {
-    const mine = ++turn;
-    const next = await ask().catch((problem: unknown) => ({ ...store.get(), problem }));
-    if (mine === turn) store.set(next);
+    const request = ++requestCount;
+    const next = await load().catch((problem: unknown) => ({ ...store.get(), problem }));
+    if (request === requestCount) store.set(next);
   };
 }
 
 /** Whether two values are identical, or are arrays or objects with identical members. */
-function sameMembers(left: unknown, right: unknown): boolean {
+function isShallowEqual(left: unknown, right: unknown): boolean {
   if (Object.is(left, right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;
   if (Array.isArray(left) !== Array.isArray(right)) return false;
@@ -56,7 +56,7 @@ export function useStore<Value, Part>(store: Store<Value>, select?: (value: Valu
   const last = useRef<{ part: unknown }>(undefined);
   return useSyncExternalStore(store.subscribe, () => {
     const part = select ? select(store.get()) : store.get();
-    if (!last.current || !sameMembers(last.current.part, part)) last.current = { part };
+    if (!last.current || !isShallowEqual(last.current.part, part)) last.current = { part };
     return last.current.part;
   });
 }

@@ -1,9 +1,9 @@
 import { useEffect } from "react";
-import { useMinute } from "../texts";
+import { useMinuteTick } from "../texts";
 import { today } from "../texts/days";
 import { call } from "./call";
 import { listen } from "./events";
-import { createStore, loaderOf, useStore } from "./store";
+import { createStore, createLoader, useStore } from "./store";
 
 /** A task on the list that the user shares with the agents. */
 export interface Todo {
@@ -32,50 +32,50 @@ interface State {
 }
 const state = createStore<State>({});
 
-const act = (action: string, payload: object = {}) => call("todo_action", { action, payload });
+const todoAction = (action: string, payload: object = {}) => call("todo_action", { action, payload });
 
-const loadTodos = loaderOf(state, async () => ({ todos: (await act("list")) as Todo[] }));
+const loadTodos = createLoader(state, async () => ({ todos: (await todoAction("list")) as Todo[] }));
 
 /** Adds a task, or changes the one with that id. */
 export async function saveTodo(change: TodoChange): Promise<Todo> {
-  const saved = (await act("save", change)) as Todo;
+  const saved = (await todoAction("save", change)) as Todo;
   await loadTodos();
   return saved;
 }
 
 export async function deleteTodo(id: string): Promise<void> {
-  await act("delete", { id });
+  await todoAction("delete", { id });
   await loadTodos();
 }
 
 export async function clearDoneTodos(): Promise<number> {
-  const count = (await act("clearDone")) as number;
+  const count = (await todoAction("clearDone")) as number;
   await loadTodos();
   return count;
 }
 
-let followed = false;
+let isWatching = false;
 
 /** Loads the list now and whenever the status of a run changes, since agents change the list when they finish a run. */
-function follow() {
-  if (followed) return;
-  followed = true;
+function watchTodos() {
+  if (isWatching) return;
+  isWatching = true;
   void loadTodos();
   listen("quarn:task-progress", ({ status }) => status && void loadTodos());
   listen("bridge:reconnected", () => void loadTodos());
 }
 
 /** Reloads the list, if it is in use, after the back end has changed it. */
-export const refreshTodos = async () => followed && loadTodos();
+export const refreshTodos = async () => isWatching && loadTodos();
 
 export function useTodos<Part>(select: (state: State) => Part): Part {
-  useEffect(follow, []);
+  useEffect(watchTodos, []);
   return useStore(state, select);
 }
 
 /** Returns how many of the user's tasks are due today or overdue. */
-export function useDueTodos(): number {
-  useMinute(); // the number changes at midnight
+export function useDueTodoCount(): number {
+  useMinuteTick(); // the number changes at midnight
   return useTodos(
     ({ todos }) =>
       todos?.filter(({ owner, status, due }) => owner === "user" && status !== "done" && due && due <= today())

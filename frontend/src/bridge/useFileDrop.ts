@@ -2,7 +2,8 @@ import { useEffect, useRef, useState } from "react";
 import { listen } from "./events";
 
 /** Returns the element at this position that handles drops by itself, if any. */
-export const takerAt = (x = 0, y = 0) => document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-takes-drops]");
+export const dropTargetAt = (x = 0, y = 0) =>
+  document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-takes-drops]");
 
 /**
  * Calls `onDrop` with the paths of files dropped on the view. Returns whether files are being dragged over the window.
@@ -12,26 +13,26 @@ export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
   const drop = useRef(onDrop);
   drop.current = onDrop;
   useEffect(() => {
-    const ends = [
+    const cleanups = [
       listen("tavrel:drag-enter", () => setOver(true)),
       listen("tavrel:drag-leave", () => setOver(false)),
       listen("tavrel:drag-drop", (payload) => {
         setOver(false);
         // Ignore drops while the window is locked, and those that another element handles by itself.
-        if (document.querySelector("[inert]") || (payload && takerAt(payload.x, payload.y))) return;
+        if (document.querySelector("[inert]") || (payload && dropTargetAt(payload.x, payload.y))) return;
         drop.current(payload?.paths ?? []);
       }),
     ];
-    return () => ends.forEach((end) => end());
+    return () => cleanups.forEach((cleanUp) => cleanUp());
   }, []);
   return over;
 }
 
 /**
- * Requests the files when some are pasted that were copied in a file manager: WebKitGTK doesn't give the page their
- * paths. They arrive as if they had been dropped on the element. Returns a function that stops this.
+ * Handles pasting of files that were copied in a file manager. WebKitGTK doesn't give the page their paths, so the app
+ * is asked for them. It sends them as if they had been dropped on the element. Returns a function that stops this.
  */
-export function followPastedFiles(): () => void {
+export function handlePastedFiles(): () => void {
   const paste = (event: ClipboardEvent) => {
     const data = event.clipboardData!;
     const shell = window.webkit?.messageHandlers?.paste;

@@ -4,7 +4,7 @@ import { type ToolRequest, isShown } from "./runs";
 import { createStore, useStore } from "./store";
 import { refreshWorkspace, useWorkspace, workspace } from "./workspace";
 
-const pause = 1500;
+const pollInterval = 1500;
 const none: ToolRequest[] = [];
 
 /** Permission requests of running agents, by run. */
@@ -16,7 +16,7 @@ const running = () =>
     .filter(({ status }) => status === "running")
     .map(({ id }) => id);
 
-async function look() {
+async function loadRequests() {
   const found = await Promise.all(
     running().map(async (id) => {
       // Keep the known requests if this fails; the next poll follows soon.
@@ -32,24 +32,24 @@ async function look() {
  * Polls for permission requests while agents are working, since there is no event for them. Returns a function that
  * stops this.
  */
-export function followToolRequests(): () => void {
+export function pollToolRequests(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let looking = false;
-  let gone = false;
+  let isPolling = false;
+  let isStopped = false;
   const next = async () => {
     timer = undefined;
-    looking = true;
-    await look();
-    looking = false;
-    if (!gone && running().length > 0) timer = setTimeout(next, pause);
+    isPolling = true;
+    await loadRequests();
+    isPolling = false;
+    if (!isStopped && running().length > 0) timer = setTimeout(next, pollInterval);
   };
   const begin = () => {
-    if (!timer && !looking && running().length > 0) timer = setTimeout(next, 0);
+    if (!timer && !isPolling && running().length > 0) timer = setTimeout(next, 0);
   };
   const end = workspace.subscribe(begin);
   begin();
   return () => {
-    gone = true;
+    isStopped = true;
     clearTimeout(timer);
     end();
   };
@@ -79,7 +79,7 @@ export const isWaitingWorkflow = ({ kind, status }: Setting) => kind === "workfl
 export const useWaitingWorkflows = () => useWorkspace(({ settings }) => settings.filter(isWaitingWorkflow));
 
 /** Returns how many runs and workflow runs wait for the user. */
-export const useWaitingWork = () => useWaitingRuns().length + useWaitingWorkflows().length;
+export const useWaitingWorkCount = () => useWaitingRuns().length + useWaitingWorkflows().length;
 
 export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
   await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });

@@ -5,18 +5,18 @@ import { workspaceCall } from "./workspace";
 
 /** Complete records of the runs that the user has looked at last. */
 const whole = createStore<Record<string, Task>>({});
-const kept = 40;
+const maxCached = 40;
 
 export async function loadWholeRun(id: string): Promise<Task> {
   const task = await workspaceCall("task", { id, trimmed: true });
   whole.set(({ [id]: _, ...others }) => ({
-    ...Object.fromEntries(Object.entries(others).slice(1 - kept)),
+    ...Object.fromEntries(Object.entries(others).slice(1 - maxCached)),
     [id]: task,
   }));
   return task;
 }
 
-const wordsOf = ({
+const pickTexts = ({
   prompt,
   chatPrompt,
   output,
@@ -54,6 +54,6 @@ export function useWholeRun(task: Task, shown = true): Task {
     if (!task.cut || !known) return task;
     // A run's changes are listed shortly after its end, so `task` can be newer.
     const changes = (known.changes?.length ?? 0) < (task.changeCount ?? 0) ? task.changes : known.changes;
-    return { ...task, ...wordsOf(known), changes, cut: false };
+    return { ...task, ...pickTexts(known), changes, cut: false };
   }, [task, known]);
 }

@@ -35,20 +35,20 @@ test("changed runs replace the old ones, untouched ones stay the same object, de
   expect(Object.keys(after({ tasks: { records: [task("older", 0)] } }).tasks)).toEqual(["older", "one", "two"]);
 });
 
-test("a record keeps its place unless it was deleted and made anew", () => {
+test("a record keeps its position unless it was deleted and created again", () => {
   const again = { id: "a", alias: "again" } as never;
   expect(after({ accounts: { records: [again] } }).accounts.map(({ id }) => id)).toEqual(["a", "b"]);
   expect(after({ accounts: { records: [again], removed: ["a"] } }).accounts.map(({ id }) => id)).toEqual(["b", "a"]);
 });
 
-test("a whole list takes the place of the old one, and chats ask for their runs again", () => {
+test("a complete list replaces the old one, and chats load their runs again", () => {
   const next = after({ accounts: { records: [], whole: true }, tasks: { records: [task("two", 2)], whole: true } });
   expect(next.accounts).toEqual([]);
   expect(Object.keys(next.tasks)).toEqual(["two"]);
   expect(next.chats.size).toBe(0);
 });
 
-test("a record that lacks what its page relies on gets it", () => {
+test("missing members of a record get default values", () => {
   const next = after({
     accounts: { records: [{ id: "a" } as never] },
     settings: { records: [{ id: "schedule:daily", time: "07:00", days: null } as never] },
@@ -57,7 +57,7 @@ test("a record that lacks what its page relies on gets it", () => {
   expect(next.settings).toEqual([{ id: "schedule:daily", time: "07:00", days: [] }]);
 });
 
-test("of two changes that come at once each keeps what the other did", async () => {
+test("simultaneous changes of a setting are all kept", async () => {
   let stored: Setting = { id: "list", items: ["a", "b", "c"] };
   call.mockImplementation(async (_, { action, payload }) => {
     if (action === "save") stored = payload.value;

@@ -1,5 +1,5 @@
 import { call } from "./call";
-import { complete } from "./complete";
+import { addDefaults } from "./recordDefaults";
 import { dropUnsaved } from "./drafts";
 import { listen } from "./events";
 import type {
@@ -16,7 +16,7 @@ import type {
 } from "./records";
 import { createStore, useStore } from "./store";
 import { refreshTodos } from "./todos";
-import { makeQueue } from "./turns";
+import { createQueue } from "./queue";
 
 /** Actions of the command `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
@@ -125,22 +125,22 @@ let cursor = "";
 
 const byId = <Row extends { id: string }>(rows: readonly Row[]) => new Map(rows.map((row) => [row.id, row]));
 
-function changed<Row extends { id: string }>(rows: Row[], { records, whole, removed = [] }: Changes<Row>): Row[] {
+function applyChanges<Row extends { id: string }>(rows: Row[], { records, whole, removed = [] }: Changes<Row>): Row[] {
   if (whole) return records;
-  const gone = new Set(removed);
-  const fresh = byId(records);
-  const kept = rows.filter(({ id }) => !gone.has(id));
-  return [...new Map([...byId(kept), ...fresh]).values()];
+  const removedIds = new Set(removed);
+  const changed = byId(records);
+  const kept = rows.filter(({ id }) => !removedIds.has(id));
+  return [...new Map([...byId(kept), ...changed]).values()];
 }
 
-const inOrder = (left: Task, right: Task) =>
+const compareAge = (left: Task, right: Task) =>
   left.createdAt - right.createdAt || (left.row ?? Infinity) - (right.row ?? Infinity) || 0;
 
 /** Merges changed runs into the known ones. Unchanged records stay the same objects. */
 export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Workspace["tasks"] =>
   Object.fromEntries(
-    changed(Object.values(tasks), { ...changes, records: complete("tasks", changes.records) })
-      .sort(inOrder)
+    applyChanges(Object.values(tasks), { ...changes, records: addDefaults("tasks", changes.records) })
+      .sort(compareAge)
       .map((task) => [task.id, task]),
   );
 
@@ -154,8 +154,8 @@ export function withSnapshot(
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
     const changes = lists[name] as Changes<{ id: string }>;
-    complete(name, changes.records);
-    Object.assign(next, { [name]: changed(rows, changes) });
+    addDefaults(name, changes.records);
+    Object.assign(next, { [name]: applyChanges(rows, changes) });
   }
   if (tasks) next.tasks = withRuns(current.tasks, tasks);
   if (tasks?.whole) next.chats = new Set();
@@ -184,12 +184,12 @@ export async function loadRunsOf(chat: string): Promise<void> {
   }));
 }
 
-let running: Promise<void> | undefined;
-let again = false;
+let pendingRefresh: Promise<void> | undefined;
+let needsRefresh = false;
 
 async function load() {
   do {
-    again = false;
+    needsRefresh = false;
     try {
       const snapshot = await workspaceCall("bootstrap", { short: cursor });
       cursor = snapshot.cursor;
@@ -197,14 +197,14 @@ async function load() {
     } catch (error) {
       workspace.set((current) => ({ ...current, state: current.state === "ready" ? "ready" : "failed", error }));
     }
-  } while (again);
+  } while (needsRefresh);
 }
 
 /** Loads what has changed. Calls made during a request are served together by one more request. */
 export function refreshWorkspace(): Promise<void> {
-  if (running) again = true;
-  else running = load().finally(() => (running = undefined));
-  return running;
+  if (pendingRefresh) needsRefresh = true;
+  else pendingRefresh = load().finally(() => (pendingRefresh = undefined));
+  return pendingRefresh;
 }
 
 export const searchChats = (filter: object) => workspaceCall("search", filter);
@@ -219,17 +219,17 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
  * Runs changes of single members one after the other, since records are saved as a whole: each change starts from the
  * result of the last one.
  */
-const inTurn = makeQueue();
+const enqueue = createQueue();
 
 export const changeSetting = (id: string, change: (stored: Setting) => object): Promise<void> =>
-  inTurn(async () => {
+  enqueue(async () => {
     await refreshWorkspace();
     const stored = workspace.get().settings.find((row) => row.id === id) ?? { id };
     await saveRecord("settings", { ...stored, ...change(stored) });
   });
 
 export const changeAgent = (id: string, change: (stored: Agent) => Partial<Agent>): Promise<void> =>
-  inTurn(async () => {
+  enqueue(async () => {
     await refreshWorkspace();
     const stored = workspace.get().agents.find((agent) => agent.id === id);
     if (stored) await saveRecord("agents", { ...stored, ...change(stored) });
@@ -242,15 +242,15 @@ export async function removeRecord(kind: "accounts" | "agents" | "projects", id:
 }
 
 /** Keeps the workspace up to date with the back end. Returns a function that stops this. */
-export function followWorkspace(): () => void {
+export function syncWorkspace(): () => void {
   void refreshWorkspace();
-  const ends = [
-    // Streamed text and activity reach the views directly (see `followRuns()`). Records change only with a new status.
+  const cleanups = [
+    // Streamed text and activity reach the views directly (see `watchRuns()`). Records change only with a new status.
     listen("quarn:task-progress", ({ status }) => status && void refreshWorkspace()),
     listen("quarn:schedules-fired", () => void refreshWorkspace()),
     listen("bridge:reconnected", () => void refreshWorkspace()),
   ];
-  return () => ends.forEach((end) => end());
+  return () => cleanups.forEach((cleanUp) => cleanUp());
 }
 
 export const useWorkspace = <Part>(select: (workspace: Workspace) => Part): Part => useStore(workspace, select);

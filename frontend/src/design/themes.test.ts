@@ -8,13 +8,13 @@ const read = (file: string) => readFileSync(new URL(file, import.meta.url), "utf
 const palettes = Object.fromEntries(
   [...read("./themes.css").matchAll(/\[data-theme="(\w+)"\] \{([^}]*)\}/g)].map(([, name, body]) => [
     name!,
-    Object.fromEntries([...body!.matchAll(/--([\w-]+): (#\w{6});/g)].map(([, token, colour]) => [token!, colour!])),
+    Object.fromEntries([...body!.matchAll(/--([\w-]+): (#\w{6});/g)].map(([, token, color]) => [token!, color!])),
   ]),
 );
 
-function luminance(colour: string) {
+function luminance(color: string) {
   const [red, green, blue] = [1, 3, 5].map((at) => {
-    const part = Number.parseInt(colour.slice(at, at + 2), 16) / 255;
+    const part = Number.parseInt(color.slice(at, at + 2), 16) / 255;
     return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
   }) as [number, number, number];
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;

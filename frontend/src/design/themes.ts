@@ -36,5 +36,5 @@ export const defaultTheme: Theme = "system";
 export const prefersDark = window.matchMedia("(prefers-color-scheme: dark)");
 
 /** Returns the theme whose colors are shown, which for "system" depends on the system. */
-export const shownTheme = (theme: string): string =>
+export const resolveTheme = (theme: string): string =>
   theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme;

@@ -1,21 +1,21 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { Refusal } from "../bridge/call";
+import { BackendError } from "../bridge/call";
 import type { Task } from "../bridge/records";
-import { answerToolRequest, followToolRequests } from "../bridge/waiting";
+import { answerToolRequest, pollToolRequests } from "../bridge/waiting";
 import { workspace } from "../bridge/workspace";
 import { Announcements } from "./Announcements";
 import { Lockable } from "./LockScreen";
 import { lockStatus } from "./lock";
-import "../../test/patience";
+import "../../test/asyncTimeout";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../bridge/call", async (original) => ({ ...(await original<object>()), call }));
 
 afterEach(cleanup);
 
-test("of what a run asks at once, each question is told when it is shown", async () => {
+test("of several tool requests of a run, each is announced when it is shown", async () => {
   const ask = (id: string, tool: string, input: object) => ({ id, tool, input: JSON.stringify(input), at: 1 });
   const change = { file_path: "coffee.txt", old_string: "black", new_string: "white" };
   call.mockImplementation(async (command: string) =>
@@ -24,7 +24,7 @@ test("of what a run asks at once, each question is told when it is shown", async
   render(<Announcements />);
   const task = { id: "run", status: "running", createdAt: 1 } as Task;
   act(() => workspace.set((current) => ({ ...current, tasks: { run: task } })));
-  const end = followToolRequests();
+  const end = pollToolRequests();
   const hears = (words: string) => waitFor(() => expect(document.body.textContent).toContain(words));
   await hears("tea.txt");
   expect(screen.queryByText(/coffee.txt/)).toBeNull();
@@ -33,21 +33,21 @@ test("of what a run asks at once, each question is told when it is shown", async
   end();
 });
 
-test("of a team's work, only the answer to the person is told", async () => {
+test("of a team's runs, only the answer to the user is announced", async () => {
   const plan = JSON.stringify({ assignments: [{ agentId: "ben", task: "Count" }] });
-  const alone = JSON.stringify({ alone: true, answer: "Two beds" });
+  const soloPlan = JSON.stringify({ alone: true, answer: "Two beds" });
   const runs: Record<string, Partial<Task>> = {
     plan: { teamStage: "planning", output: plan },
     part: { teamStage: "worker", output: "Counted" },
     back: { teamStage: "review", output: "```tavrel-returns\n[]\n```" },
-    alone: { teamStage: "planning", output: alone },
+    alone: { teamStage: "planning", output: soloPlan },
     last: { teamStage: "review", output: "Three beds" },
   };
   call.mockImplementation(async (command: string, args: { payload?: { id?: string } }) =>
     command === "workspace_call" ? runs[args.payload!.id!] : [],
   );
-  const told: string[] = [];
-  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void told.push(text) } } };
+  const spoken: string[] = [];
+  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void spoken.push(text) } } };
   window.location.hash = "#/reception";
   render(<Announcements />);
   const put = (id: string, status: string) => {
@@ -58,11 +58,11 @@ test("of a team's work, only the answer to the person is told", async () => {
     put(id, "running");
     put(id, "completed");
   }
-  await waitFor(() => expect(told.join()).toContain("Three beds"));
-  expect(told).toEqual([expect.stringContaining("Two beds"), expect.stringContaining("Three beds")]);
+  await waitFor(() => expect(spoken.join()).toContain("Three beds"));
+  expect(spoken).toEqual([expect.stringContaining("Two beds"), expect.stringContaining("Three beds")]);
 });
 
-test("work that waits for a review is told as done, not as waiting to begin", async () => {
+test("a finished run with undecided changes is announced as finished", async () => {
   const run = { id: "run", status: "running", createdAt: 1, prompt: "Sow" } as Task;
   call.mockImplementation(async (command: string) => (command === "workspace_call" ? { output: "Sown" } : []));
   window.location.hash = "#/reception";
@@ -75,11 +75,11 @@ test("work that waits for a review is told as done, not as waiting to begin", as
   );
 });
 
-test("behind the lock nothing is told, but why it didn't open is", async () => {
-  const told: string[] = [];
-  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void told.push(text) } } };
+test("behind the lock screen nothing is announced, but a failed unlock is", async () => {
+  const spoken: string[] = [];
+  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void spoken.push(text) } } };
   call.mockImplementation(async (command: string) => {
-    if (command === "app_lock") throw new Refusal("No answer");
+    if (command === "app_lock") throw new BackendError("No answer");
     return command === "workspace_call" ? { output: "Four beds" } : [];
   });
   lockStatus.set({ enabled: true, idleMinutes: 0, locked: true, available: "available" });
@@ -96,5 +96,5 @@ test("behind the lock nothing is told, but why it didn't open is", async () => {
   put("completed");
   await waitFor(() => expect(document.body.textContent).toContain("Four beds"));
   act(() => screen.getByText("Unlock").click());
-  await waitFor(() => expect(told).toEqual(["No answer"]));
+  await waitFor(() => expect(spoken).toEqual(["No answer"]));
 });

@@ -1,15 +1,15 @@
 import { Ellipsis } from "lucide-react";
-import { Symbol } from "../design/Symbol";
-import { Menu } from "../parts/Menu";
+import { BrandSymbol } from "../design/BrandSymbol";
+import { Menu } from "../components/Menu";
 import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
 import { useAdvanced, useCompactDock, useNarrowWindow } from "./modes";
-import { offeredPages, useDockPages } from "./inDock";
+import { offeredPages, useDockPages } from "./dockPages";
 import { pages } from "./pages";
 import type { Page } from "./page";
-import { address, go, usePlace } from "./place";
-import { openAt, wayTo } from "./finding";
+import { linkTo, navigate, useRoute } from "./route";
+import { matchRoute, routeTo } from "./pageLookup";
 
 interface OpenerProps {
   onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown;
@@ -24,7 +24,7 @@ function MenuButton({ onPress, ...rest }: OpenerProps) {
       aria-label={t("Tavrel menu", "Nabídka Tavrel")}
       onClick={onPress}
     >
-      <Symbol size={26} />
+      <BrandSymbol size={26} />
       <span>Tavrel</span>
     </button>
   );
@@ -75,7 +75,7 @@ function Item({ page, chosen, count, compact }: ItemProps) {
   const name = page.name();
   return (
     <a
-      href={address(...wayTo(page))}
+      href={linkTo(...routeTo(page))}
       className={css.item}
       aria-current={chosen ? "page" : undefined}
       {...tip(name, compact)}
@@ -104,15 +104,15 @@ function useCounts() {
 }
 
 export function Dock() {
-  const current = openAt(usePlace()).page;
+  const current = matchRoute(useRoute()).page;
   const compact = [useCompactDock(), useNarrowWindow()].some(Boolean);
   useAdvanced();
-  const kept = useDockPages();
+  const dockPages = useDockPages();
   const countOf = useCounts();
   const all = offeredPages();
-  const shown = all.filter((page) => !page.foot && (kept.includes(page) || page === current));
-  const more = all.filter((page) => !page.foot && !shown.includes(page));
-  const draw = (page: Page) => (
+  const shown = all.filter((page) => !page.atBottom && (dockPages.includes(page) || page === current));
+  const more = all.filter((page) => !page.atBottom && !shown.includes(page));
+  const renderItem = (page: Page) => (
     <Item key={page.id} page={page} chosen={page === current} count={countOf(page)} compact={compact} />
   );
   return (
@@ -121,9 +121,9 @@ export function Dock() {
         <MenuButton />
       </Menu>
       <div className={css.items}>
-        <div>{shown.filter(({ starred }) => starred).map(draw)}</div>
+        <div>{shown.filter(({ starred }) => starred).map(renderItem)}</div>
         <div>
-          {shown.filter(({ starred }) => !starred).map(draw)}
+          {shown.filter(({ starred }) => !starred).map(renderItem)}
           {more.length > 0 && (
             <Menu
               placement="right-start"
@@ -133,10 +133,10 @@ export function Dock() {
                   hint: page.hint?.(),
                   icon: page.icon,
                   count: countOf(page),
-                  onChoose: () => go(...wayTo(page)),
+                  onChoose: () => navigate(...routeTo(page)),
                 })),
                 null,
-                { label: t("Choose pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
+                { label: t("Choose pages…", "Vybrat stránky…"), onChoose: () => navigate("settings", "general") },
               ]}
             >
               <MoreButton compact={compact} count={more.reduce((sum, page) => sum + countOf(page), 0)} />
@@ -144,7 +144,7 @@ export function Dock() {
           )}
         </div>
       </div>
-      {all.filter(({ foot }) => foot).map(draw)}
+      {all.filter(({ atBottom }) => atBottom).map(renderItem)}
     </nav>
   );
 }

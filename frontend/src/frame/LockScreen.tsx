@@ -1,16 +1,16 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
-import { Button } from "../parts/Button";
-import { showModal } from "../parts/Dialog";
-import { Empty } from "../parts/Empty";
-import { Problem } from "../parts/Page";
-import { Working } from "../parts/Progress";
-import { goOnAt } from "../parts/focus";
+import { Button } from "../components/Button";
+import { showModal } from "../components/Dialog";
+import { EmptyState } from "../components/EmptyState";
+import { Problem } from "../components/Page";
+import { BusyIndicator } from "../components/Progress";
+import { moveFocusTo } from "../components/focus";
 import { t } from "../texts";
 import css from "./LockScreen.module.css";
-import { isLocked, lockStatus, silence, unlock } from "./lock";
+import { isLocked, lockStatus, stopMedia, unlock } from "./lock";
 
-function Screen() {
+function LockDialog() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [wasRefused, setRefused] = useState(false);
@@ -20,10 +20,10 @@ function Screen() {
     return () => {
       close();
       // A page that opened behind the lock screen could not focus its text field.
-      queueMicrotask(() => goOnAt(document.querySelector<HTMLElement>("main [data-writes] textarea")));
+      queueMicrotask(() => moveFocusTo(document.querySelector<HTMLElement>("main [data-writes] textarea")));
     };
   }, []);
-  useEffect(silence, []);
+  useEffect(stopMedia, []);
   const open = async () => {
     setProblem(undefined);
     setRefused(false);
@@ -38,7 +38,7 @@ function Screen() {
       aria-label={t("Tavrel is locked", "Tavrel je zamčený")}
       onCancel={(event) => event.preventDefault()}
     >
-      <Empty
+      <EmptyState
         title={t("Tavrel is locked", "Tavrel je zamčený")}
         action={
           <Button tone="main" size="large" onPress={open}>
@@ -49,7 +49,7 @@ function Screen() {
         {wasRefused && problem === undefined
           ? t("We couldn't confirm it's you. Try again.", "Nepodařilo se potvrdit, že jste to vy. Zkuste to znovu.")
           : t("Your agents keep working.", "Vaši agenti pracují dál.")}
-      </Empty>
+      </EmptyState>
       {problem !== undefined && <Problem problem={problem} />}
     </dialog>
   );
@@ -58,13 +58,13 @@ function Screen() {
 /** Keeps the pages as they are while the window is locked, but hidden and out of reach. */
 export function Lockable({ children }: { children: ReactNode }) {
   const status = useStore(lockStatus);
-  if (!status) return <Working label={t("Opening your workspace…", "Otevírá se váš pracovní prostor…")} />;
+  if (!status) return <BusyIndicator label={t("Opening your workspace…", "Otevírá se váš pracovní prostor…")} />;
   return (
     <>
       <div className={css.pages} inert={status.locked} data-locked={status.locked || undefined}>
         {children}
       </div>
-      {status.locked && <Screen />}
+      {status.locked && <LockDialog />}
     </>
   );
 }

@@ -1,25 +1,25 @@
 import { Search } from "lucide-react";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
-import { showModal } from "../parts/Dialog";
-import { Keys } from "../parts/Keys";
-import { tell } from "../parts/Told";
+import { showModal } from "../components/Dialog";
+import { Keys } from "../components/Keys";
+import { announce } from "../components/Announcer";
 import { t } from "../texts";
-import { plain } from "../texts/plain";
+import { normalizeText } from "../texts/textSearch";
 import css from "./Palette.module.css";
 import { allActions, paletteOpen, runAction } from "./actions";
 import type { Action } from "./action";
-import { useFoundTexts, useLastChats, useNamed } from "./things";
+import { useTextResults, useRecentChats, useRecordEntries } from "./paletteEntries";
 
 /**
  * Finds actions by their labels. Each word of the search must begin a word of the label. Earlier matches come first.
  */
-export function find(actions: Action[], search: string): Action[] {
-  const wanted = plain(search).split(/\s+/).filter(Boolean);
+export function searchActions(actions: Action[], search: string): Action[] {
+  const words = normalizeText(search).split(/\s+/).filter(Boolean);
   const score = (action: Action) => {
-    const label = ` ${plain(action.label())}`;
-    const places = wanted.map((word) => label.indexOf(` ${word}`));
-    return places.some((place) => place < 0) ? -1 : places.reduce((sum, place) => sum + place, 0);
+    const label = ` ${normalizeText(action.label())}`;
+    const positions = words.map((word) => label.indexOf(` ${word}`));
+    return positions.some((position) => position < 0) ? -1 : positions.reduce((sum, position) => sum + position, 0);
   };
   return actions
     .map((action) => ({ action, score: score(action) }))
@@ -29,26 +29,30 @@ export function find(actions: Action[], search: string): Action[] {
 }
 
 /** Milliseconds without a key press before the first result is announced. */
-const pause = 700;
+const announceDelay = 700;
 
-function Open() {
+function PaletteDialog() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [search, setSearch] = useState("");
   const [at, setAt] = useState(0);
   // Whether the user moves through the results. Only then does the field point to the current one, since a screen
   // reader that is led to an option takes the next letters for its own commands.
-  const [steers, setSteers] = useState(false);
+  const [isNavigating, setNavigating] = useState(false);
   const id = useId();
   const actions = allActions().filter((action) => action.id !== "palette");
-  const named = useNamed();
-  const { texts, upToDate } = useFoundTexts(search);
-  const last = useLastChats();
-  const offered = () => actions.filter(({ rare }) => !rare);
-  const here = search.trim() ? find([...actions, ...named], search) : last ? [...last, ...offered()] : [];
-  const found = search.trim() ? [...here, ...texts] : here;
-  const [chosenAhead, setChosenAhead] = useState(false);
+  const recordEntries = useRecordEntries();
+  const { texts, upToDate } = useTextResults(search);
+  const recentChats = useRecentChats();
+  const commonActions = () => actions.filter(({ rare }) => !rare);
+  const localResults = search.trim()
+    ? searchActions([...actions, ...recordEntries], search)
+    : recentChats
+      ? [...recentChats, ...commonActions()]
+      : [];
+  const found = search.trim() ? [...localResults, ...texts] : localResults;
+  const [isChoicePending, setChoicePending] = useState(false);
   // Whether the first result is final. If the user presses Enter earlier, the choice waits for it.
-  const firstIsThere = here.length > 0 || (search.trim() ? upToDate : last !== undefined);
+  const isFirstFinal = localResults.length > 0 || (search.trim() ? upToDate : recentChats !== undefined);
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;
@@ -57,17 +61,17 @@ function Open() {
   };
 
   useEffect(() => {
-    if (!chosenAhead || !firstIsThere) return;
-    setChosenAhead(false);
+    if (!isChoicePending || !isFirstFinal) return;
+    setChoicePending(false);
     choose(found[0]);
   });
 
   const first = search.trim() && found[0]?.label();
   useEffect(() => {
-    if (!first || steers) return;
-    const timer = setTimeout(tell, pause, first);
+    if (!first || isNavigating) return;
+    const timer = setTimeout(announce, announceDelay, first);
     return () => clearTimeout(timer);
-  }, [search, first, steers]);
+  }, [search, first, isNavigating]);
 
   // Opens before the next key press arrives, so that fast typing goes into the search field.
   useLayoutEffect(() => showModal(dialog.current!), []);
@@ -86,8 +90,8 @@ function Open() {
         const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
         if (step && found.length > 0) {
           setAt((at + step + found.length) % found.length);
-          setSteers(true);
-        } else if (event.key === "Enter" && at === 0 && !firstIsThere) setChosenAhead(true);
+          setNavigating(true);
+        } else if (event.key === "Enter" && at === 0 && !isFirstFinal) setChoicePending(true);
         else if (event.key === "Enter") choose(found[at]);
         else return;
         event.preventDefault();
@@ -102,14 +106,14 @@ function Open() {
           aria-expanded="true"
           aria-controls={id}
           spellCheck={false}
-          aria-activedescendant={steers && found[at] ? `${id}-${at}` : undefined}
+          aria-activedescendant={isNavigating && found[at] ? `${id}-${at}` : undefined}
           placeholder={t("Search or do something", "Hledat nebo něco udělat")}
           value={search}
           onChange={(event) => {
             setSearch(event.target.value);
             setAt(0);
-            setSteers(false);
-            setChosenAhead(false);
+            setNavigating(false);
+            setChoicePending(false);
           }}
         />
       </label>
@@ -119,7 +123,7 @@ function Open() {
             key={action.id}
             role="option"
             id={`${id}-${index}`}
-            aria-selected={steers && index === at}
+            aria-selected={isNavigating && index === at}
             data-chosen={index === at || undefined}
             onPointerMove={() => setAt(index)}
             onClick={() => choose(action)}
@@ -131,7 +135,7 @@ function Open() {
             {action.shortcut && <Keys shortcut={action.shortcut} />}
           </div>
         ))}
-        {found.length === 0 && last && (
+        {found.length === 0 && recentChats && (
           <p>{t("Nothing found. Try another word.", "Nic se nenašlo. Zkuste jiné slovo.")}</p>
         )}
       </div>
@@ -139,4 +143,4 @@ function Open() {
   );
 }
 
-export const Palette = () => (useStore(paletteOpen) ? <Open /> : null);
+export const Palette = () => (useStore(paletteOpen) ? <PaletteDialog /> : null);

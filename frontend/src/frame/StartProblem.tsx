@@ -1,16 +1,16 @@
 import { useState } from "react";
 import { call } from "../bridge/call";
 import type { StartupStatus } from "../bridge/commands";
-import { useAnswer } from "../bridge/useAnswer";
-import { Button } from "../parts/Button";
-import { Empty } from "../parts/Empty";
-import { OpenPortableCopy } from "../parts/PortableCopy";
-import { Problem } from "../parts/Page";
-import { Progress } from "../parts/Progress";
-import { formatMoment, t } from "../texts";
+import { useAsync } from "../bridge/useAsync";
+import { Button } from "../components/Button";
+import { EmptyState } from "../components/EmptyState";
+import { OpenPortableCopy } from "../components/PortableCopy";
+import { Problem } from "../components/Page";
+import { Progress } from "../components/Progress";
+import { formatDateTime, t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Frame.module.css";
-import { type Mended, outcome } from "./Repaired";
+import { type RepairResult, describeRepair } from "./RepairNotice";
 
 /** Cause of the problem, and what can help. */
 interface Findings {
@@ -30,37 +30,37 @@ const restart = () => call("db_health", { action: "restart" });
 const isAboutRecords = (problem: unknown) =>
   problem instanceof Error && problem.message.startsWith("Cannot fully read ");
 
-const leavesOut = () =>
+const unreadableRecordsText = () =>
   t(
     "Some records can't be read. Tavrel can rescue all the others and look for these in your backups.",
     "Některé záznamy nejdou přečíst. Tavrel může zachránit všechny ostatní a tyto hledat v zálohách.",
   );
 
-function Mend({ findings }: { findings: Findings }) {
+function RepairOptions({ findings }: { findings: Findings }) {
   const [step, setStep] = useState<"ask" | "working" | "portable">("ask");
   const [ready, setReady] = useState<string>();
   const [problem, setProblem] = useState<unknown>();
-  const [canLeaveOut, setCanLeaveOut] = useState(false);
-  const go = async (work: () => Promise<string>, onRefusal?: () => void) => {
+  const [canSalvage, setCanSalvage] = useState(false);
+  const attempt = async (work: () => Promise<string>, onFailure?: () => void) => {
     setStep("working");
     setProblem(undefined);
     try {
       setReady(await work());
     } catch (failure) {
       setProblem(failure);
-      onRefusal?.();
+      onFailure?.();
     }
     setStep("ask");
   };
   const repair = (salvage: boolean) =>
-    go(
-      async () => outcome((await call("db_health", { action: "repair", salvage })) as Mended),
-      () => setCanLeaveOut(!salvage),
+    attempt(
+      async () => describeRepair((await call("db_health", { action: "repair", salvage })) as RepairResult),
+      () => setCanSalvage(!salvage),
     );
-  const goBack = (filename?: string) =>
-    go(async () => {
+  const restoreBackup = (filename?: string) =>
+    attempt(async () => {
       const { createdAt } = (await call("db_health", { action: "restoreLatest", filename })) as { createdAt: number };
-      const ready = t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatMoment(createdAt));
+      const ready = t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatDateTime(createdAt));
       return `${ready} ${t(
         "Channels, mailboxes and phones stay switched off until you turn them on again.",
         "Kanály, poštovní schránky a telefony zůstanou vypnuté, dokud je znovu nezapnete.",
@@ -80,16 +80,16 @@ function Mend({ findings }: { findings: Findings }) {
     <>
       {problem !== undefined && (
         <div className={css.note}>
-          <Problem problem={isAboutRecords(problem) ? leavesOut() : problem} />
+          <Problem problem={isAboutRecords(problem) ? unreadableRecordsText() : problem} />
         </div>
       )}
       {findings.repair && (
-        <Button tone="main" size="large" onPress={() => repair(canLeaveOut)}>
-          {canLeaveOut ? t("Rescue everything readable", "Zachránit vše, co jde přečíst") : t("Repair", "Opravit")}
+        <Button tone="main" size="large" onPress={() => repair(canSalvage)}>
+          {canSalvage ? t("Rescue everything readable", "Zachránit vše, co jde přečíst") : t("Repair", "Opravit")}
         </Button>
       )}
       {findings.copies > 0 && findings.cause !== "key" && (
-        <Button tone={findings.repair ? undefined : "main"} size="large" onPress={() => goBack()}>
+        <Button tone={findings.repair ? undefined : "main"} size="large" onPress={() => restoreBackup()}>
           {t("Use the newest backup", "Použít nejnovější zálohu")}
         </Button>
       )}
@@ -101,7 +101,7 @@ function Mend({ findings }: { findings: Findings }) {
       <Button size="large" onPress={() => setStep("portable")}>
         {t("Use a password-protected copy", "Použít kopii s heslem")}…
       </Button>
-      {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={goBack} />}
+      {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={restoreBackup} />}
     </>
   );
 }
@@ -124,32 +124,32 @@ function explanation(findings: Findings | undefined, error: string | null) {
       "The disk is full, so your workspace can't be opened. Nothing was lost: free some space, then restart Tavrel.",
       "Disk je plný, proto nejde váš pracovní prostor otevřít. Nic se neztratilo: uvolněte místo a restartujte Tavrel.",
     );
-  const said = explain(error);
+  const message = explain(error);
   return findings?.repair
-    ? `${said} ${t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}`
-    : said;
+    ? `${message} ${t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}`
+    : message;
 }
 
 /** Shown instead of everything else while the workspace can't be used. */
 export function StartProblem({ status }: { status: StartupStatus }) {
-  const health = useAnswer(async () => {
+  const health = useAsync(async () => {
     if (status.locked || status.redirected !== null) return undefined;
     const found = (await call("db_health", { action: "examine" })) as Findings;
     return status.recoverable || found.cause === "full" ? found : undefined;
   }, [status]);
   const findings = health.value;
   // Neither a repair nor a backup helps with a newer workspace, a read-only one or a full disk.
-  const hasWays = findings && !["newer", "read-only", "full"].includes(findings.cause);
-  const isAsked = !status.recoverable || findings !== undefined || health.problem !== undefined;
+  const canRecover = findings && !["newer", "read-only", "full"].includes(findings.cause);
+  const isExamined = !status.recoverable || findings !== undefined || health.problem !== undefined;
   return (
     <main className={css.frame}>
       <div className={css.whole}>
-        <Empty
+        <EmptyState
           title={title(status)}
           action={
-            isAsked &&
-            (hasWays ? (
-              <Mend findings={findings} />
+            isExamined &&
+            (canRecover ? (
+              <RepairOptions findings={findings} />
             ) : (
               <Button tone="main" size="large" onPress={restart}>
                 {t("Restart Tavrel", "Restartovat Tavrel")}
@@ -158,7 +158,7 @@ export function StartProblem({ status }: { status: StartupStatus }) {
           }
         >
           {explanation(findings, status.error)}
-        </Empty>
+        </EmptyState>
       </div>
     </main>
   );

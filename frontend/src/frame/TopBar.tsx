@@ -1,15 +1,15 @@
 import { Images, ListTodo, Pin, PinOff, Search } from "lucide-react";
 import { isShown } from "../bridge/runs";
 import { useWorkspace } from "../bridge/workspace";
-import { Symbol } from "../design/Symbol";
-import { IconButton } from "../parts/Button";
-import { Keys } from "../parts/Keys";
+import { BrandSymbol } from "../design/BrandSymbol";
+import { IconButton } from "../components/Button";
+import { Keys } from "../components/Keys";
 import { counted, t } from "../texts";
 import css from "./TopBar.module.css";
 import { paletteOpen } from "./actions";
-import { togglePin, usePins } from "./inDock";
-import { address, go, usePlace } from "./place";
-import { openAt, wayTo } from "./finding";
+import { togglePin, usePins } from "./dockPages";
+import { linkTo, navigate, useRoute } from "./route";
+import { matchRoute, routeTo } from "./pageLookup";
 
 function Running() {
   const running = useWorkspace(
@@ -18,8 +18,8 @@ function Running() {
   if (running === 0) return null;
   return (
     <span role="status">
-      <a className={css.running} href={address("work")}>
-        <Symbol size={18} working />
+      <a className={css.running} href={linkTo("work")}>
+        <BrandSymbol size={18} working />
         {counted(
           running,
           ["{0} agent at work", "{0} agents at work"],
@@ -31,7 +31,7 @@ function Running() {
 }
 
 export function TopBar() {
-  const current = openAt(usePlace()).page;
+  const current = matchRoute(useRoute()).page;
   const pins = usePins();
   const pinned = pins.includes(current);
   const name = current.name();
@@ -39,7 +39,7 @@ export function TopBar() {
     <header className={css.bar}>
       <nav aria-label={t("Pinned pages", "Připnuté stránky")}>
         {(pinned ? pins : [...pins, current]).map((page) => (
-          <a key={page.id} href={address(...wayTo(page))} aria-current={page === current ? "page" : undefined}>
+          <a key={page.id} href={linkTo(...routeTo(page))} aria-current={page === current ? "page" : undefined}>
             <page.icon aria-hidden />
             <span>{page.name()}</span>
           </a>
@@ -52,8 +52,13 @@ export function TopBar() {
         />
       </nav>
       <Running />
-      <IconButton icon={Images} label={t("Vision board", "Nástěnka")} onPress={() => go("projects", "boards")} />
-      <IconButton icon={ListTodo} label={t("Tasks", "Úkoly")} shortcut="Mod+J" onPress={() => go("plan", "tasks")} />
+      <IconButton icon={Images} label={t("Vision board", "Nástěnka")} onPress={() => navigate("projects", "boards")} />
+      <IconButton
+        icon={ListTodo}
+        label={t("Tasks", "Úkoly")}
+        shortcut="Mod+J"
+        onPress={() => navigate("plan", "tasks")}
+      />
       <button type="button" className={css.find} onClick={() => paletteOpen.set(true)}>
         <Search aria-hidden />
         <span>{t("Search or do something", "Hledat nebo něco udělat")}</span>

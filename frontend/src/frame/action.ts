@@ -26,12 +26,12 @@ export interface Action {
 }
 
 /** Actions of the open view. */
-export const ofTheView = createStore<Action[]>([]);
+export const viewActions = createStore<Action[]>([]);
 
 /** Adds actions while the calling component is shown. Create the list outside the component or memoize it. */
 export function useActions(actions: Action[]) {
   useEffect(() => {
-    ofTheView.set((current) => [...actions, ...current]);
-    return () => ofTheView.set((current) => current.filter((action) => !actions.includes(action)));
+    viewActions.set((current) => [...actions, ...current]);
+    return () => viewActions.set((current) => current.filter((action) => !actions.includes(action)));
   }, [actions]);
 }

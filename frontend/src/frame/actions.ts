@@ -12,21 +12,21 @@ import {
   UserRoundPlus,
   Wand2,
 } from "lucide-react";
-import { savePlain } from "../bridge/interfaceState";
+import { savePreference } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
-import { report } from "../parts/Toast";
+import { report } from "../components/Toast";
 import { t } from "../texts";
-import { type Action, ofTheView } from "./action";
+import { type Action, viewActions } from "./action";
 import { canLock, isLocked, lock } from "./lock";
 import { isAdvanced, isCompactDock, partsOf, setAdvanced, setCompactDock } from "./modes";
-import { dockPages, offeredPages, toggleInDock, togglePin } from "./inDock";
+import { dockPages, offeredPages, toggleInDock, togglePin } from "./dockPages";
 import { partName } from "./page";
-import { currentPlace, go, goAndWrite } from "./place";
-import { openAt, wayTo } from "./finding";
+import { currentRoute, navigate, navigateToField } from "./route";
+import { matchRoute, routeTo } from "./pageLookup";
 
 export const paletteOpen = createStore(false);
 
-const everywhere: Action[] = [
+const globalActions: Action[] = [
   {
     id: "palette",
     label: () => t("Search or do something", "Hledat nebo něco udělat"),
@@ -40,27 +40,32 @@ const everywhere: Action[] = [
     label: () => t("New chat", "Nový chat"),
     icon: MessageCirclePlus,
     shortcut: "Mod+N",
-    run: () => goAndWrite("textarea", "chat", "new"),
+    run: () => navigateToField("textarea", "chat", "new"),
   },
   {
     id: "tasks",
     label: () => t("Tasks", "Úkoly"),
     icon: ListTodo,
     shortcut: "Mod+J",
-    run: () => goAndWrite("form input", "plan", "tasks"),
+    run: () => navigateToField("form input", "plan", "tasks"),
   },
-  { id: "new-agent", label: () => t("New agent", "Nový agent"), icon: UserRoundPlus, run: () => go("agents", "new") },
+  {
+    id: "new-agent",
+    label: () => t("New agent", "Nový agent"),
+    icon: UserRoundPlus,
+    run: () => navigate("agents", "new"),
+  },
   {
     id: "new-project",
     label: () => t("New project", "Nový projekt"),
     icon: FolderPlus,
-    run: () => go("projects", "new"),
+    run: () => navigate("projects", "new"),
   },
   {
     id: "new-schedule",
     label: () => t("New schedule", "Nový rozvrh"),
     icon: CalendarClock,
-    run: () => go("catalog", "scheduled", "new"),
+    run: () => navigate("catalog", "scheduled", "new"),
   },
   {
     id: "lock",
@@ -81,14 +86,14 @@ const everywhere: Action[] = [
     id: "pin",
     label: () => t("Pin this page to the top bar", "Připnout tuto stránku na horní lištu"),
     icon: Pin,
-    run: () => togglePin(openAt(currentPlace()).page),
+    run: () => togglePin(matchRoute(currentRoute()).page),
   },
   {
     id: "in-dock",
     label: () => t("Add this page to the dock, or remove it", "Přidat tuto stránku do doku, nebo ji odebrat"),
     icon: PanelLeft,
-    available: () => !openAt(currentPlace()).page.foot,
-    run: () => toggleInDock(openAt(currentPlace()).page),
+    available: () => !matchRoute(currentRoute()).page.atBottom,
+    run: () => toggleInDock(matchRoute(currentRoute()).page),
   },
   {
     id: "compact-dock",
@@ -113,13 +118,14 @@ const everywhere: Action[] = [
     icon: Moon,
     shortcut: "Mod+Shift+L",
     menu: true,
-    run: () => savePlain("theme", getComputedStyle(document.documentElement).colorScheme === "dark" ? "light" : "dark"),
+    run: () =>
+      savePreference("theme", getComputedStyle(document.documentElement).colorScheme === "dark" ? "light" : "dark"),
   },
 ];
 
 /** Opens a page and moves the focus into it, to the text field if there is one. */
-function goByKeyboard(...place: Parameters<typeof go>) {
-  go(...place);
+function navigateAndFocusPage(...to: Parameters<typeof navigate>) {
+  navigate(...to);
   requestAnimationFrame(() => {
     const page = document.querySelector<HTMLElement>("main");
     if (page?.contains(document.activeElement) && document.activeElement !== page) return;
@@ -133,7 +139,7 @@ const fixedKeys: Record<string, string> = { settings: "Mod+,", help: "F1" };
  * Returns actions that open the pages and their parts. The shortcut of the first nine pages in the dock is their
  * number.
  */
-function ways(): Action[] {
+function pageActions(): Action[] {
   const dock = dockPages().slice(0, 9);
   return offeredPages().flatMap((page) => {
     const { id, icon, name } = page;
@@ -145,7 +151,7 @@ function ways(): Action[] {
         label: () => t("Go to {0}", "Přejít na {0}", name()),
         icon,
         shortcut: fixedKeys[id] ?? (number ? `Mod+${number}` : undefined),
-        run: () => goByKeyboard(...wayTo(page)),
+        run: () => navigateAndFocusPage(...routeTo(page)),
       },
       ...parts
         .filter(([, { name }]) => name)
@@ -153,14 +159,14 @@ function ways(): Action[] {
           id: `go-${id}-${inside}`,
           label: () => t("Go to {0}", "Přejít na {0}", `${name()} › ${partName(page, part)}`),
           icon,
-          run: () => goByKeyboard(id, inside),
+          run: () => navigateAndFocusPage(id, inside),
         })),
     ];
   });
 }
 
 export const allActions = () =>
-  [...ofTheView.get(), ...everywhere, ...ways()].filter(({ available }) => available?.() ?? true);
+  [...viewActions.get(), ...globalActions, ...pageActions()].filter(({ available }) => available?.() ?? true);
 
 export function runAction(action: Action) {
   try {
@@ -171,7 +177,7 @@ export function runAction(action: Action) {
   }
 }
 
-export function matches(
+export function matchesShortcut(
   shortcut: string,
   event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">,
 ): boolean {
@@ -188,11 +194,11 @@ export function matches(
   );
 }
 
-export function followShortcuts(): () => void {
+export function handleShortcuts(): () => void {
   const press = (event: KeyboardEvent) => {
     if (isLocked()) return;
     const inDialog = document.querySelector("dialog[open]") !== null;
-    const action = allActions().find(({ shortcut }) => shortcut && matches(shortcut, event));
+    const action = allActions().find(({ shortcut }) => shortcut && matchesShortcut(shortcut, event));
     if (!action || event.defaultPrevented || (inDialog && action.id !== "palette")) return;
     event.preventDefault();
     runAction(action);

@@ -12,37 +12,41 @@ function copyOf(range: Range): HTMLElement {
   const root = range.commonAncestorContainer;
   let copy: Node = range.cloneContents();
   // Some line breaks are visible only through the page's styles, which the copy doesn't have.
-  const shown = textsIn(root, range);
+  const visibleTexts = textsIn(root, range);
   textsIn(copy).forEach((text, index) => {
-    const parent = shown[index]?.parentElement;
+    const parent = visibleTexts[index]?.parentElement;
     if (!parent || parent.closest("pre") || !getComputedStyle(parent).whiteSpace.startsWith("pre")) return;
     text.replaceWith(
       ...text.data.split("\n").flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])),
     );
   });
   // Rows, list items and lines of code also need the elements around them.
-  const frames = "a, code, del, em, ol, pre, span, strong, table, tbody, thead, tr, ul";
-  for (let at = root instanceof Element ? root : root.parentElement; at?.matches(frames); at = at.parentElement) {
-    const frame = at.cloneNode();
-    frame.appendChild(copy);
-    copy = frame;
+  const wrapperElements = "a, code, del, em, ol, pre, span, strong, table, tbody, thead, tr, ul";
+  for (
+    let at = root instanceof Element ? root : root.parentElement;
+    at?.matches(wrapperElements);
+    at = at.parentElement
+  ) {
+    const wrapper = at.cloneNode();
+    wrapper.appendChild(copy);
+    copy = wrapper;
   }
-  const whole = document.createElement("div");
-  whole.append(copy);
-  for (const aside of whole.querySelectorAll("figcaption, svg, .only-spoken")) aside.remove();
-  for (const message of whole.querySelectorAll("[role=listitem]")) message.removeAttribute("style"); // its position
-  for (const button of whole.querySelectorAll("button")) button.replaceWith(...button.childNodes);
-  for (const formula of whole.querySelectorAll("math"))
+  const copiedContent = document.createElement("div");
+  copiedContent.append(copy);
+  for (const hidden of copiedContent.querySelectorAll("figcaption, svg, .only-spoken")) hidden.remove();
+  for (const message of copiedContent.querySelectorAll("[role=listitem]")) message.removeAttribute("style"); // its position
+  for (const button of copiedContent.querySelectorAll("button")) button.replaceWith(...button.childNodes);
+  for (const formula of copiedContent.querySelectorAll("math"))
     formula.replaceWith((formula.querySelector("annotation") ?? formula).textContent);
-  return whole;
+  return copiedContent;
 }
 
 /** Returns the text as the browser's own styles show it, with space between paragraphs. */
 function textOf(content: HTMLElement): string {
-  const place = document.body.appendChild(document.createElement("div"));
-  place.attachShadow({ mode: "open" }).append(content);
+  const container = document.body.appendChild(document.createElement("div"));
+  container.attachShadow({ mode: "open" }).append(content);
   const text = content.innerText;
-  place.remove();
+  container.remove();
   return text;
 }
 
@@ -50,7 +54,7 @@ function textOf(content: HTMLElement): string {
  * Copies selected text without the look of the page. WebKit would include the colors, so that text from a dark page is
  * invisible on white paper, and leave out the space between paragraphs. Returns a function that stops this.
  */
-export function followCopying(): () => void {
+export function handleCopy(): () => void {
   const copy = (event: ClipboardEvent) => {
     const selection = getSelection();
     // In a text field, WebKit reports a collapsed selection.

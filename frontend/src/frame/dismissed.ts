@@ -1,7 +1,7 @@
 import { createStore } from "../bridge/store";
 
 const key = "tavrel:dismissedAlerts";
-const most = 50;
+const maxDismissed = 50;
 
 function read(): string[] {
   try {
@@ -16,7 +16,7 @@ function read(): string[] {
 export const dismissed = createStore<readonly string[]>(read());
 
 export function dismiss(id: string) {
-  dismissed.set((ids) => [...ids, id].slice(-most));
+  dismissed.set((ids) => [...ids, id].slice(-maxDismissed));
   try {
     localStorage.setItem(key, JSON.stringify(dismissed.get()));
   } catch {

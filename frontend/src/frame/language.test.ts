@@ -28,9 +28,9 @@ async function start(stored: object, remembered: string) {
   const language = await import("./language");
   const texts = await import("../texts");
   await state.loadInterfaceState();
-  language.keepLanguage();
-  await language.startLanguage();
-  language.followLanguage();
+  language.restoreLanguage();
+  await language.initLanguage();
+  language.syncLanguage();
   await state.flushInterfaceState();
   return { saved, current: texts.currentLanguage };
 }

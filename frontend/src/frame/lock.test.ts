@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { followLock, isLocked } from "./lock";
+import { lockWhenIdle, isLocked } from "./lock";
 
 let locked = false;
 vi.mock("../bridge/call", () => ({
@@ -14,12 +14,12 @@ const minute = 60_000;
 const month = 30 * 24 * 60 * minute;
 
 test.each([
-  ["after a while without a sign of the person", 16 * minute, 0],
+  ["after a while without input", 16 * minute, 0],
   ["when the computer has slept", 0, month],
-  ["when its clock, which was ahead, is put right", 0, -month],
+  ["when the clock is set back", 0, -month],
 ])("the window locks %s", async (_, passes, jump) => {
   vi.useFakeTimers();
-  const end = followLock();
+  const end = lockWhenIdle();
   await vi.advanceTimersByTimeAsync(10 * minute);
   expect(isLocked()).toBe(false);
   window.dispatchEvent(new Event("pointermove"));

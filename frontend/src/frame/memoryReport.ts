@@ -1,4 +1,4 @@
-import { call, inWindow } from "../bridge/call";
+import { call, isInAppWindow } from "../bridge/call";
 import { workspace } from "../bridge/workspace";
 
 const interval = 300_000;
@@ -23,8 +23,8 @@ function report() {
 }
 
 /** Regularly logs the page's memory use, so that memory leaks can be found. */
-export function followMemory(): () => void {
-  if (!inWindow()) return () => undefined;
+export function reportMemoryUse(): () => void {
+  if (!isInAppWindow()) return () => undefined;
   const timer = setInterval(report, interval);
   return () => clearInterval(timer);
 }

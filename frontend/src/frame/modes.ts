@@ -1,28 +1,28 @@
 import { useSyncExternalStore } from "react";
-import { interfaceState, savePlain, usePlain } from "../bridge/interfaceState";
+import { interfaceState, savePreference, usePreference } from "../bridge/interfaceState";
 import { workspace } from "../bridge/workspace";
 import type { Page, Part } from "./page";
 
-export const useAdvanced = () => usePlain("advancedMode") === "1";
+export const useAdvanced = () => usePreference("advancedMode") === "1";
 export const isAdvanced = () => interfaceState.get().advancedMode === "1";
-export const setAdvanced = (on: boolean) => savePlain("advancedMode", on ? "1" : "0");
+export const setAdvanced = (on: boolean) => savePreference("advancedMode", on ? "1" : "0");
 
-export const useCompactDock = () => usePlain("compactDock") === "1";
+export const useCompactDock = () => usePreference("compactDock") === "1";
 export const isCompactDock = () => interfaceState.get().compactDock === "1";
-export const setCompactDock = (on: boolean) => savePlain("compactDock", on ? "1" : "0");
+export const setCompactDock = (on: boolean) => savePreference("compactDock", on ? "1" : "0");
 
 /** Returns a hook that tells whether the window has at most this width. */
-export function atMost(pixels: number) {
+export function createMaxWidthHook(pixels: number) {
   const query = window.matchMedia(`(max-width: ${pixels}px)`);
-  const follow = (change: () => void) => {
+  const subscribe = (change: () => void) => {
     query.addEventListener("change", change);
     return () => query.removeEventListener("change", change);
   };
-  return () => useSyncExternalStore(follow, () => query.matches);
+  return () => useSyncExternalStore(subscribe, () => query.matches);
 }
-export const useNarrowWindow = atMost(960);
+export const useNarrowWindow = createMaxWidthHook(960);
 /** Only tiling window managers make the window narrower than 800 pixels. */
-const useTiledWindow = atMost(700);
+const useTiledWindow = createMaxWidthHook(700);
 
 /** Whether the parts of a page are listed at its side. */
 export const useSideParts = ({ sideParts }: Page) => !useTiledWindow() && sideParts === true;
@@ -30,5 +30,5 @@ export const useSideParts = ({ sideParts }: Page) => !useTiledWindow() && sidePa
 /** Returns the parts of a page that are currently offered, with their names in the address. */
 export const partsOf = (page: Page): [name: string, part: Part][] =>
   Object.entries(page.parts).filter(
-    ([, { advanced, isThere }]) => (!advanced || isAdvanced()) && (!isThere || isThere(workspace.get())),
+    ([, { advanced, isAvailable }]) => (!advanced || isAdvanced()) && (!isAvailable || isAvailable(workspace.get())),
   );

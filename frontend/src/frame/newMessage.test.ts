@@ -1,43 +1,51 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest";
-import { attachTo, draftAt, dropDrafts, filesIn, writeDraft } from "../bridge/drafts";
-import { beginMessage } from "./newMessage";
-import { go } from "./place";
+import { attachFiles, draftAt, dropDrafts, parseAttachments, writeDraft } from "../bridge/drafts";
+import { prepareMessage } from "./newMessage";
+import { navigate } from "./route";
 
 const write = writeDraft("new");
 
-const standing = () => [draftAt("new"), ...filesIn(draftAt("new/files"))];
+const standing = () => [draftAt("new"), ...parseAttachments(draftAt("new/files"))];
 
 beforeEach(() => {
-  go("boards");
+  navigate("boards");
   dropDrafts(["new"]);
 });
 
 const begun = "Change it: ";
 
 test.each([
-  ["goes with its files when nobody goes on", () => {}, ["", "/lease.pdf"]],
-  ["stays whole with a word more", () => write(`${begun}brighter`), [`${begun}brighter`, "/lease.pdf", "/rye.jpg"]],
-  ["stays whole with a file more", () => attachTo("new", ["/a.jpg"]), [begun, "/lease.pdf", "/rye.jpg", "/a.jpg"]],
-  ["stays whole once it was sent", () => write(begun), [begun, "/lease.pdf", "/rye.jpg"]],
-  ["goes with its files when its text is emptied", () => (write("Change"), write("")), ["", "/lease.pdf"]],
-])("what was begun for the person %s, however often they look elsewhere", (_, goOn, left) => {
-  attachTo("new", ["/lease.pdf"]);
-  beginMessage(begun, "mila", "shop", ["/rye.jpg"]);
+  ["is discarded with its files if the user doesn't edit it", () => {}, ["", "/lease.pdf"]],
+  [
+    "is kept if the user changes its text",
+    () => write(`${begun}brighter`),
+    [`${begun}brighter`, "/lease.pdf", "/rye.jpg"],
+  ],
+  [
+    "is kept if the user attaches a file",
+    () => attachFiles("new", ["/a.jpg"]),
+    [begun, "/lease.pdf", "/rye.jpg", "/a.jpg"],
+  ],
+  ["is kept if its text is written again", () => write(begun), [begun, "/lease.pdf", "/rye.jpg"]],
+  ["is discarded with its files if the user deletes its text", () => (write("Change"), write("")), ["", "/lease.pdf"]],
+])("a prepared message %s, also after visits to other pages", (_, change, left) => {
+  attachFiles("new", ["/lease.pdf"]);
+  prepareMessage(begun, "mila", "shop", ["/rye.jpg"]);
   expect(standing()).toEqual([begun, "/lease.pdf", "/rye.jpg"]);
-  goOn();
+  change();
   for (const page of ["boards", "plan"]) {
-    go(page);
-    go("chat", "new");
+    navigate(page);
+    navigate("chat", "new");
     expect(standing()).toEqual(left);
   }
 });
 
-test.each(["", begun])("a text that waited there already is left as it was: “%s”", (beginning) => {
+test.each(["", begun])("a prepared message keeps the user's earlier draft: “%s”", (beginning) => {
   write("Count the cups");
-  beginMessage(beginning, "", "shop", ["/contract.pdf"]);
-  beginMessage(beginning, "", "shop", ["/lease.pdf"]);
+  prepareMessage(beginning, "", "shop", ["/contract.pdf"]);
+  prepareMessage(beginning, "", "shop", ["/lease.pdf"]);
   expect(standing()).toEqual([["Count the cups", beginning].filter(Boolean).join("\n\n"), "/lease.pdf"]);
-  go("boards");
+  navigate("boards");
   expect(standing()).toEqual(["Count the cups"]);
 });

@@ -1,5 +1,5 @@
 import { call } from "../bridge/call";
-import { go } from "./place";
+import { navigate } from "./route";
 
 declare module "../bridge/commands" {
   interface Results {
@@ -11,12 +11,12 @@ declare module "../bridge/commands" {
  * Opens what a notification is about when the user returns to the window because of it. Returns a function that stops
  * this.
  */
-export function followNotifications(): () => void {
-  const look = async () => {
+export function openNotificationTargets(): () => void {
+  const openTarget = async () => {
     const target = await call("notification_target").catch(() => null);
-    if (target?.conversationId) go("chat", target.conversationId);
-    else if (target?.screen) go(target.screen, ...(target.tab ? [target.tab] : []));
+    if (target?.conversationId) navigate("chat", target.conversationId);
+    else if (target?.screen) navigate(target.screen, ...(target.tab ? [target.tab] : []));
   };
-  window.addEventListener("focus", look);
-  return () => window.removeEventListener("focus", look);
+  window.addEventListener("focus", openTarget);
+  return () => window.removeEventListener("focus", openTarget);
 }

@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { Workspace } from "../bridge/workspace";
-import type { later } from "../parts/later";
+import type { lazyWithPreload } from "../components/lazyWithPreload";
 
 export interface ViewProps {
   /** The address after the part's name, such as the id of a chat. */
@@ -8,7 +8,7 @@ export interface ViewProps {
 }
 
 export interface Part {
-  view: ReturnType<typeof later<ViewProps>>;
+  view: ReturnType<typeof lazyWithPreload<ViewProps>>;
   /** Name in the page's tabs and in fixed texts such as "Settings › Phone". By default that of the page. */
   name?: () => string;
   /** Number of things that wait for the user. The dock shows it. */
@@ -16,7 +16,7 @@ export interface Part {
   /** Shown in advanced mode only. */
   advanced?: boolean;
   /** Shown only if this returns true. For parts that few users need. */
-  isThere?: (workspace: Workspace) => boolean;
+  isAvailable?: (workspace: Workspace) => boolean;
   /** Id of another page where users look for this part, because fixed texts name it there. That page links to it. */
   alsoOn?: string;
 }
@@ -35,11 +35,11 @@ export interface Page {
   /** Whether the user has something in it. Then it is in the dock by default, below the starred pages. */
   inUse?: (workspace: Workspace) => boolean;
   /** Always at the bottom of the dock. */
-  foot?: boolean;
+  atBottom?: boolean;
   /** Needs nothing from the workspace, so it opens even if that doesn't. */
-  alone?: boolean;
+  standalone?: boolean;
   /** Opens at its start, which shows what is new, and not where the user left it. */
-  anew?: boolean;
+  opensAtStart?: boolean;
   /** Lists its parts at the side instead of as tabs. For pages with more than six parts. */
   sideParts?: boolean;
 }

@@ -12,17 +12,17 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
-import { isChannel, takesPosts } from "../bridge/channels";
+import { isChannel, acceptsPosts } from "../bridge/channels";
 import { isMailbox } from "../bridge/mailboxes";
-import { useUnreadReports } from "../bridge/news";
-import { useWaitingPosts } from "../bridge/posts";
-import { useProposedSkills } from "../bridge/proposals";
+import { useUnreadReports } from "../bridge/unread";
+import { useWaitingPostCount } from "../bridge/posts";
+import { useSkillProposalCount } from "../bridge/proposals";
 import { isShown } from "../bridge/runs";
 import { useStore } from "../bridge/store";
-import { useDueTodos } from "../bridge/todos";
-import { update } from "../bridge/updates";
-import { isWaitingWorkflow, useWaitingWork } from "../bridge/waiting";
-import { later } from "../parts/later";
+import { useDueTodoCount } from "../bridge/todos";
+import { availableUpdate } from "../bridge/updates";
+import { isWaitingWorkflow, useWaitingWorkCount } from "../bridge/waiting";
+import { lazyWithPreload } from "../components/lazyWithPreload";
 import { t } from "../texts";
 import type { Page } from "./page";
 
@@ -37,7 +37,7 @@ const map: Page[] = [
     icon: ConciergeBell,
     starred: true,
     parts: {
-      ask: { view: later(() => import("../views/reception")) },
+      ask: { view: lazyWithPreload(() => import("../views/reception")) },
     },
   },
   {
@@ -46,7 +46,7 @@ const map: Page[] = [
     icon: MessagesSquare,
     starred: true,
     parts: {
-      chats: { view: later(() => import("../views/chat")) },
+      chats: { view: lazyWithPreload(() => import("../views/chat")) },
     },
   },
   {
@@ -55,14 +55,14 @@ const map: Page[] = [
     icon: UsersRound,
     starred: true,
     parts: {
-      members: { view: later(() => import("../views/agents")) },
-      office: { name: () => t("Office", "Kancelář"), view: later(() => import("../views/office")) },
-      gallery: { name: () => t("Gallery", "Galerie"), view: later(() => import("../views/gallery")) },
-      skills: { name: () => t("Skills", "Dovednosti"), view: later(() => import("../views/skills")) },
+      members: { view: lazyWithPreload(() => import("../views/agents")) },
+      office: { name: () => t("Office", "Kancelář"), view: lazyWithPreload(() => import("../views/office")) },
+      gallery: { name: () => t("Gallery", "Galerie"), view: lazyWithPreload(() => import("../views/gallery")) },
+      skills: { name: () => t("Skills", "Dovednosti"), view: lazyWithPreload(() => import("../views/skills")) },
       learned: {
         name: () => t("Learned skills", "Naučené dovednosti"),
-        view: later(() => import("../views/together/Learned")),
-        useCount: useProposedSkills,
+        view: lazyWithPreload(() => import("../views/runResults/LearnedSkills")),
+        useCount: useSkillProposalCount,
         alsoOn: "settings",
       },
     },
@@ -73,8 +73,8 @@ const map: Page[] = [
     icon: FolderKanban,
     starred: true,
     parts: {
-      projects: { view: later(() => import("../views/projects")) },
-      boards: { name: () => t("Boards", "Nástěnky"), view: later(() => import("../views/boards")) },
+      projects: { view: lazyWithPreload(() => import("../views/projects")) },
+      boards: { name: () => t("Boards", "Nástěnky"), view: lazyWithPreload(() => import("../views/boards")) },
     },
   },
   {
@@ -85,13 +85,16 @@ const map: Page[] = [
     parts: {
       tasks: {
         name: () => t("Tasks", "Úkoly"),
-        view: later(() => import("../views/plan/Tasks")),
-        useCount: useDueTodos,
+        view: lazyWithPreload(() => import("../views/plan/Tasks")),
+        useCount: useDueTodoCount,
       },
-      calendar: { name: () => t("Calendar", "Kalendář"), view: later(() => import("../views/calendars/Agenda")) },
-      ideas: { name: () => t("Ideas", "Nápady"), view: later(() => import("../views/plan/Ideas")) },
-      plans: { name: () => t("Plans", "Plány"), view: later(() => import("../views/plan/Plans")) },
-      journal: { name: () => t("Journal", "Deník"), view: later(() => import("../views/journal")) },
+      calendar: {
+        name: () => t("Calendar", "Kalendář"),
+        view: lazyWithPreload(() => import("../views/calendars/Agenda")),
+      },
+      ideas: { name: () => t("Ideas", "Nápady"), view: lazyWithPreload(() => import("../views/plan/Ideas")) },
+      plans: { name: () => t("Plans", "Plány"), view: lazyWithPreload(() => import("../views/plan/Plans")) },
+      journal: { name: () => t("Journal", "Deník"), view: lazyWithPreload(() => import("../views/journal")) },
     },
   },
   {
@@ -102,10 +105,13 @@ const map: Page[] = [
     inUse: ({ tasks, settings }) =>
       Object.values(tasks).some((task) => isShown(task) && (task.agentId || task.status === "waiting-approval")) ||
       settings.some(isWaitingWorkflow),
-    anew: true,
+    opensAtStart: true,
     parts: {
-      runs: { view: later(() => import("../views/work")), useCount: useWaitingWork },
-      statistics: { name: () => t("Statistics", "Statistiky"), view: later(() => import("../views/statistics")) },
+      runs: { view: lazyWithPreload(() => import("../views/work")), useCount: useWaitingWorkCount },
+      statistics: {
+        name: () => t("Statistics", "Statistiky"),
+        view: lazyWithPreload(() => import("../views/statistics")),
+      },
     },
   },
   {
@@ -117,12 +123,18 @@ const map: Page[] = [
     parts: {
       scheduled: {
         name: () => t("Scheduled", "Naplánované"),
-        view: later(() => import("../views/schedules")),
+        view: lazyWithPreload(() => import("../views/schedules")),
         useCount: () => useUnreadReports().length,
       },
-      workflows: { name: () => t("Workflows", "Pracovní postupy"), view: later(() => import("../views/workflows")) },
-      watched: { name: () => t("Watched pages", "Sledované stránky"), view: later(() => import("../views/watched")) },
-      news: { name: () => t("News", "Zprávy"), view: later(() => import("../views/news")) },
+      workflows: {
+        name: () => t("Workflows", "Pracovní postupy"),
+        view: lazyWithPreload(() => import("../views/workflows")),
+      },
+      watched: {
+        name: () => t("Watched pages", "Sledované stránky"),
+        view: lazyWithPreload(() => import("../views/watched")),
+      },
+      news: { name: () => t("News", "Zprávy"), view: lazyWithPreload(() => import("../views/news")) },
     },
   },
   {
@@ -130,16 +142,16 @@ const map: Page[] = [
     name: () => t("Promotion", "Propagace"),
     hint: () => t("Posts that agents write and you approve", "Příspěvky, které píšou agenti a schvalujete vy"),
     icon: Megaphone,
-    inUse: ({ hasMedia, settings }) => hasMedia === true || settings.some((row) => isChannel(row) && takesPosts(row)),
+    inUse: ({ hasMedia, settings }) => hasMedia === true || settings.some((row) => isChannel(row) && acceptsPosts(row)),
     parts: {
       posts: {
         name: () => t("Posts", "Příspěvky"),
-        view: later(() => import("../views/posts")),
-        useCount: useWaitingPosts,
+        view: lazyWithPreload(() => import("../views/posts")),
+        useCount: useWaitingPostCount,
       },
-      channels: { name: () => t("Channels", "Kanály"), view: later(() => import("../views/channels")) },
-      library: { name: () => t("Library", "Knihovna"), view: later(() => import("../views/library")) },
-      guides: { name: () => t("Guides", "Návody"), view: later(() => import("../views/guides")) },
+      channels: { name: () => t("Channels", "Kanály"), view: lazyWithPreload(() => import("../views/channels")) },
+      library: { name: () => t("Library", "Knihovna"), view: lazyWithPreload(() => import("../views/library")) },
+      guides: { name: () => t("Guides", "Návody"), view: lazyWithPreload(() => import("../views/guides")) },
     },
   },
   {
@@ -153,10 +165,10 @@ const map: Page[] = [
           id === "business-profile" || (id === "business-contacts" && Array.isArray(items) && items.length > 0),
       ),
     parts: {
-      people: { name: () => t("People", "Lidé"), view: later(() => import("../views/contacts")) },
+      people: { name: () => t("People", "Lidé"), view: lazyWithPreload(() => import("../views/contacts")) },
       business: {
         name: () => t("Your business", "Vaše firma"),
-        view: later(() => import("../views/contacts/Business")),
+        view: lazyWithPreload(() => import("../views/contacts/Business")),
       },
     },
   },
@@ -169,32 +181,32 @@ const map: Page[] = [
     parts: {
       accounts: {
         name: () => t("Accounts & Providers", "Účty a poskytovatelé"),
-        view: later(() => import("../views/accounts")),
+        view: lazyWithPreload(() => import("../views/accounts")),
         alsoOn: "settings",
       },
       calendars: {
         name: () => t("Calendars", "Kalendáře"),
-        view: later(() => import("../views/calendars")),
+        view: lazyWithPreload(() => import("../views/calendars")),
         alsoOn: "settings",
       },
       mail: {
         name: () => t("Mail", "Pošta"),
-        view: later(() => import("../views/mail")),
-        isThere: ({ settings }) => settings.some(isMailbox),
+        view: lazyWithPreload(() => import("../views/mail")),
+        isAvailable: ({ settings }) => settings.some(isMailbox),
       },
-      github: { name: () => "GitHub", view: later(() => import("../views/github")) },
+      github: { name: () => "GitHub", view: lazyWithPreload(() => import("../views/github")) },
       phone: {
         name: () => t("Phone", "Telefon"),
-        view: later(() => import("../views/phone")),
+        view: lazyWithPreload(() => import("../views/phone")),
         alsoOn: "settings",
       },
       servers: {
         name: () => t("Tool servers", "Servery nástrojů"),
-        view: later(() => import("../views/toolServers")),
+        view: lazyWithPreload(() => import("../views/toolServers")),
       },
       programs: {
         name: () => t("Programs", "Programy"),
-        view: later(() => import("../views/localPrograms")),
+        view: lazyWithPreload(() => import("../views/localPrograms")),
       },
     },
   },
@@ -202,15 +214,18 @@ const map: Page[] = [
     id: "help",
     name: () => t("Help", "Nápověda"),
     icon: CircleQuestionMark,
-    foot: true,
-    alone: true,
+    atBottom: true,
+    standalone: true,
     parts: {
-      guide: { name: () => t("Guides", "Návody"), view: later(() => import("../views/help")) },
-      feedback: { name: () => t("Write to us", "Napište nám"), view: later(() => import("../views/help/Feedback")) },
+      guide: { name: () => t("Guides", "Návody"), view: lazyWithPreload(() => import("../views/help")) },
+      feedback: {
+        name: () => t("Write to us", "Napište nám"),
+        view: lazyWithPreload(() => import("../views/help/Feedback")),
+      },
       updates: {
         name: () => t("Updates", "Aktualizace"),
-        view: later(() => import("../views/help/Updates")),
-        useCount: () => (useStore(update) ? 1 : 0),
+        view: lazyWithPreload(() => import("../views/help/Updates")),
+        useCount: () => (useStore(availableUpdate) ? 1 : 0),
       },
     },
   },
@@ -218,25 +233,31 @@ const map: Page[] = [
     id: "settings",
     name: () => t("Settings", "Nastavení"),
     icon: SlidersHorizontal,
-    foot: true,
-    alone: true,
+    atBottom: true,
+    standalone: true,
     sideParts: true,
     parts: {
-      look: { name: () => t("Appearance", "Vzhled"), view: later(() => import("../views/settings/Appearance")) },
+      look: {
+        name: () => t("Appearance", "Vzhled"),
+        view: lazyWithPreload(() => import("../views/settings/Appearance")),
+      },
       general: {
         name: () => t("Language and pages", "Jazyk a stránky"),
-        view: later(() => import("../views/settings/General")),
+        view: lazyWithPreload(() => import("../views/settings/General")),
       },
       notifications: {
         name: () => t("Notifications", "Oznámení"),
-        view: later(() => import("../views/settings/Notifications")),
+        view: lazyWithPreload(() => import("../views/settings/Notifications")),
       },
-      dictation: { name: () => t("Dictation", "Diktování"), view: later(() => import("../views/dictation")) },
-      folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
-      import: { name: () => t("Import", "Import"), view: later(() => import("../views/import")) },
-      copies: { name: () => t("Backups", "Zálohy"), view: later(() => import("../views/settings/Backups")) },
-      lock: { name: () => t("Lock", "Zámek"), view: later(() => import("../views/settings/Lock")) },
-      storage: { name: () => t("Storage", "Úložiště"), view: later(() => import("../views/settings/Storage")) },
+      dictation: { name: () => t("Dictation", "Diktování"), view: lazyWithPreload(() => import("../views/dictation")) },
+      folders: { name: () => t("Folders", "Složky"), view: lazyWithPreload(() => import("../views/settings/Folders")) },
+      import: { name: () => t("Import", "Import"), view: lazyWithPreload(() => import("../views/import")) },
+      copies: { name: () => t("Backups", "Zálohy"), view: lazyWithPreload(() => import("../views/settings/Backups")) },
+      lock: { name: () => t("Lock", "Zámek"), view: lazyWithPreload(() => import("../views/settings/Lock")) },
+      storage: {
+        name: () => t("Storage", "Úložiště"),
+        view: lazyWithPreload(() => import("../views/settings/Storage")),
+      },
     },
   },
 ];

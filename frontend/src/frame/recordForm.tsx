@@ -1,17 +1,17 @@
 import { useState } from "react";
-import { keepUnsaved, useUnsaved } from "../bridge/drafts";
+import { setUnsaved, useUnsaved } from "../bridge/drafts";
 import { saveRecord } from "../bridge/workspace";
-import { Button } from "../parts/Button";
-import { TextField } from "../parts/Field";
-import { Problem } from "../parts/Page";
-import { notify } from "../parts/Toast";
+import { Button } from "../components/Button";
+import { TextField } from "../components/Field";
+import { Problem } from "../components/Page";
+import { notify } from "../components/Toast";
 import { t } from "../texts";
-import { go, wayOn } from "./place";
+import { navigate, deferNavigation } from "./route";
 
 /** Opens the form for a new record with these values. Nothing is saved yet. */
-export function startNew<Value>(kind: "agents" | "projects", values: Partial<Value>) {
-  keepUnsaved(`${kind}/new`, values);
-  go(kind, "new");
+export function openNewForm<Value>(kind: "agents" | "projects", values: Partial<Value>) {
+  setUnsaved(`${kind}/new`, values);
+  navigate(kind, "new");
 }
 
 interface Options<Value> {
@@ -27,29 +27,29 @@ interface Options<Value> {
   /** Converts the input to the form in which it is stored. */
   tidy?: (record: Value) => Value;
   /** Other input on the page, which is saved or discarded together with the record. */
-  beside?: { save: () => Promise<unknown>; forget: () => void };
+  otherInput?: { save: () => Promise<unknown>; discard: () => void };
 }
 
 /** Form for a named record on its own page. The record is saved as a whole. */
 export function useRecordForm<Value extends { id: string; name: string }>(options: Options<Value>) {
-  const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft, beside } = options;
-  const { draft, change, forget } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record, true);
+  const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft, otherInput } = options;
+  const { draft, change, discard } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record, true);
   const [problem, setProblem] = useState<unknown>();
   const name = draft.name.trim();
 
-  const leave = (isThere = !isNew, goOn = go) => {
-    forget();
-    beside?.forget();
-    goOn(kind, ...(hasPage && isThere ? [draft.id] : []));
+  const leave = (isThere = !isNew, continueTo = navigate) => {
+    discard();
+    otherInput?.discard();
+    continueTo(kind, ...(hasPage && isThere ? [draft.id] : []));
   };
   const save = async () => {
-    const goOn = wayOn();
+    const continueTo = deferNavigation();
     setProblem(undefined);
     try {
-      await beside?.save();
+      await otherInput?.save();
       await saveRecord(kind, tidy({ ...draft, name }));
       notify(isNew && created ? created(draft) : t("Saved", "Uloženo"));
-      leave(true, goOn);
+      leave(true, continueTo);
     } catch (failure) {
       setProblem(failure);
     }

@@ -1,5 +1,5 @@
-import { inWindow } from "../bridge/call";
-import { matches } from "./actions";
+import { isInAppWindow } from "../bridge/call";
+import { matchesShortcut } from "./actions";
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -20,8 +20,8 @@ interface History {
 }
 
 /** Milliseconds after which typing counts as another change. */
-const pause = 1000;
-const mostChanges = 200;
+const typingPause = 1000;
+const maxChanges = 200;
 
 const histories = new WeakMap<Field, History>();
 
@@ -62,29 +62,29 @@ function restore(field: Field, { text, start, end }: State) {
  * Lets the usual keys undo and redo changes in text fields, which WebKitGTK leaves to the app. Its own command for this
  * mixes up the text after the app has changed it. Returns a function that stops this.
  */
-export function followUndo(): () => void {
-  const begin = (event: Event) => {
+export function handleUndoKeys(): () => void {
+  const startHistory = (event: Event) => {
     const field = fieldOf(event);
     if (field) historyOf(field);
   };
-  const remember = (event: Event) => {
+  const recordChange = (event: Event) => {
     const field = fieldOf(event);
     const { isComposing, inputType = "insertText" } = event as InputEvent;
     if (!field || isComposing) return;
     const history = historyOf(field);
-    const replaces = field.selectionStart !== field.selectionEnd;
-    if (replaces || history.kind !== inputType || event.timeStamp - history.time > pause)
-      history.past = [...history.past.slice(-mostChanges), stateOf(field)];
+    const replacesText = field.selectionStart !== field.selectionEnd;
+    if (replacesText || history.kind !== inputType || event.timeStamp - history.time > typingPause)
+      history.past = [...history.past.slice(-maxChanges), stateOf(field)];
     Object.assign(history, { future: [], kind: inputType, time: event.timeStamp });
   };
-  const follow = (event: Event) => {
+  const updateText = (event: Event) => {
     const history = histories.get(event.target as Field);
     if (history) history.text = (event.target as Field).value;
   };
-  const press = (event: KeyboardEvent) => {
-    const isRedo = matches("Mod+Shift+Z", event) || matches("Mod+Y", event);
+  const handleKey = (event: KeyboardEvent) => {
+    const isRedo = matchesShortcut("Mod+Shift+Z", event) || matchesShortcut("Mod+Y", event);
     const field = fieldOf(event);
-    if (!field || !(isRedo || matches("Mod+Z", event))) return;
+    if (!field || !(isRedo || matchesShortcut("Mod+Z", event))) return;
     event.preventDefault();
     const history = historyOf(field);
     const [from, to] = isRedo ? [history.future, history.past] : [history.past, history.future];
@@ -96,15 +96,15 @@ export function followUndo(): () => void {
     history.kind = undefined;
     restore(field, state);
   };
-  if (!inWindow()) return () => undefined;
-  // Some views keep the keys of a text field to themselves, so those are followed before they get there.
-  const ends = [
-    ["focusin", begin],
-    ["beforeinput", remember],
-    ["compositionstart", remember],
-    ["input", follow],
-    ["keydown", press],
+  if (!isInAppWindow()) return () => undefined;
+  // Some views stop the key events of their text fields, so this listener runs in the capture phase.
+  const listeners = [
+    ["focusin", startHistory],
+    ["beforeinput", recordChange],
+    ["compositionstart", recordChange],
+    ["input", updateText],
+    ["keydown", handleKey],
   ] as [string, (event: Event) => void][];
-  ends.forEach(([name, handler]) => window.addEventListener(name, handler, name === "keydown"));
-  return () => ends.forEach(([name, handler]) => window.removeEventListener(name, handler, name === "keydown"));
+  listeners.forEach(([name, handler]) => window.addEventListener(name, handler, name === "keydown"));
+  return () => listeners.forEach(([name, handler]) => window.removeEventListener(name, handler, name === "keydown"));
 }

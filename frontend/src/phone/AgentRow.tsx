@@ -1,22 +1,22 @@
 import { Square } from "lucide-react";
 import { useState } from "react";
-import { Symbol } from "../design/Symbol";
-import { Badge } from "../parts/Badge";
-import { IconButton } from "../parts/Button";
-import { Row } from "../parts/Row";
-import { tell } from "../parts/Told";
-import { endings } from "../parts/endings";
-import { stepInWords } from "../parts/steps";
+import { BrandSymbol } from "../design/BrandSymbol";
+import { Badge } from "../components/Badge";
+import { IconButton } from "../components/Button";
+import { Row } from "../components/Row";
+import { announce } from "../components/Announcer";
+import { endMessages } from "../components/endMessages";
+import { stepInWords } from "../components/agentSteps";
 import { formatAgo, t } from "../texts";
 import { Face } from "./Pictures";
 import { Sheet } from "./Sheet";
-import { useLetters } from "./outbox";
+import { useOutbox } from "./outbox";
 import css from "./phone.module.css";
-import { open, usePlace } from "./place";
-import { isNew } from "./seen";
-import { type Agent, type Home, cancelRun } from "./talk/home";
+import { openView, useRoute } from "./route";
+import { isUnread } from "./unread";
+import { type Agent, type Home, cancelRun } from "./api/home";
 
-const mostEarlier = 5;
+const maxEarlier = 5;
 
 const failed = () => <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
 
@@ -30,7 +30,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
   );
   const show = (conversation: string | null) => {
     onClose();
-    open({ kind: "chat", agent: agent.id, conversation: conversation ?? undefined });
+    openView({ kind: "chat", agent: agent.id, conversation: conversation ?? undefined });
   };
   return (
     <Sheet title={agent.name} onClose={onClose}>
@@ -52,7 +52,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
             <IconButton
               icon={Square}
               label={t("Stop: {0}", "Zastavit: {0}", prompt)}
-              onPress={() => cancelRun(id).then(() => tell(endings.cancelled()))}
+              onPress={() => cancelRun(id).then(() => announce(endMessages.cancelled()))}
             />
           </div>
         ))}
@@ -60,7 +60,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
       {earlier.length > 0 && (
         <section className={css.list}>
           <h3>{t("Earlier work", "Dřívější práce")}</h3>
-          {earlier.slice(0, mostEarlier).map(({ id, text, status, at }) => (
+          {earlier.slice(0, maxEarlier).map(({ id, text, status, at }) => (
             <Row key={id} title={text} trailing={status === "failed" ? failed() : formatAgo(at)} />
           ))}
         </section>
@@ -74,14 +74,14 @@ function trailing(home: Home, { id, status }: Agent) {
   const at = home.chats.find(({ agentId }) => agentId === id)?.at;
   if (waits) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
   if (status === "failed") return failed();
-  if (at && isNew(id, at)) return <Badge tone="you">{t("new", "nové")}</Badge>;
+  if (at && isUnread(id, at)) return <Badge tone="you">{t("new", "nové")}</Badge>;
   return at && formatAgo(at);
 }
 
 export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
-  const { opened } = usePlace();
+  const { opened } = useRoute();
   const [isOpen, setOpen] = useState(false);
-  const [unsent] = useLetters(agent.id);
+  const [unsent] = useOutbox(agent.id);
   const asks = home.approvals.find(({ agentId }) => agentId === agent.id);
   const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
@@ -106,7 +106,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
         trailing={unsent ? unsent.problem && failed() : (waits || !works) && trailing(home, agent)}
         chosen={opened?.kind === "chat" && opened.agent === agent.id}
         onPress={() =>
-          open({
+          openView({
             kind: "chat",
             agent: agent.id,
             conversation: (unsent?.goal ?? asks ?? asksThere ?? chat)?.conversationId || undefined,
@@ -119,7 +119,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           aria-label={t("What {0} is doing", "Co dělá {0}", agent.name)}
           onClick={() => setOpen(true)}
         >
-          <Symbol size={20} working />
+          <BrandSymbol size={20} working />
         </button>
       )}
       {isOpen && <Work home={home} agent={agent} onClose={() => setOpen(false)} />}

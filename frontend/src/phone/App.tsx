@@ -1,32 +1,32 @@
 import { ConciergeBell, FolderKanban, ListChecks } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
 import { useStore } from "../bridge/store";
-import { Strands } from "../parts/Empty";
-import { Toasts } from "../parts/Toast";
-import { Told } from "../parts/Told";
-import { begin } from "../parts/focus";
+import { BrandLines } from "../components/EmptyState";
+import { Toasts } from "../components/Toast";
+import { Announcer } from "../components/Announcer";
+import { focusPageStart } from "../components/focus";
 import { t, useLanguage } from "../texts";
 import { today } from "../texts/days";
-import { Asleep } from "./Asleep";
+import { UnreachablePage } from "./UnreachablePage";
 import { Chat } from "./Chat";
-import { Connecting } from "./Connecting";
+import { PairingPage } from "./PairingPage";
 import { NewAgent } from "./NewAgent";
 import { PostPage } from "./PostPage";
 import { ProjectPage } from "./ProjectPage";
 import { Projects } from "./Projects";
 import { Reception } from "./Reception";
 import { Tasks } from "./Tasks";
-import { useLetters } from "./outbox";
+import { useOutbox } from "./outbox";
 import css from "./phone.module.css";
-import { type Opened, type Page, choosePage, usePlace } from "./place";
-import { away } from "./talk/computer";
-import { device } from "./talk/device";
-import { useHome } from "./talk/home";
+import { type View, type Page, choosePage, useRoute } from "./route";
+import { unreachable } from "./api/computer";
+import { device } from "./api/device";
+import { useHome } from "./api/home";
 
 const pages = { reception: Reception, projects: Projects, tasks: Tasks };
 
 function Dock({ page }: { page: Page }) {
-  const unsent = useLetters().filter(({ problem }) => problem);
+  const unsent = useOutbox().filter(({ problem }) => problem);
   const counts = useHome(({ home }) => ({
     reception: (home?.approvals.length ?? 0) + (home?.posts.length ?? 0),
     projects: unsent.filter(({ place }) => place.startsWith("project/")).length,
@@ -56,7 +56,7 @@ function Dock({ page }: { page: Page }) {
   );
 }
 
-function OpenedPage({ opened }: { opened: Opened }) {
+function OpenedPage({ opened }: { opened: View }) {
   switch (opened.kind) {
     case "chat":
       return (
@@ -72,14 +72,14 @@ function OpenedPage({ opened }: { opened: Opened }) {
 }
 
 function Pages() {
-  const { page, opened } = usePlace();
+  const { page, opened } = useRoute();
   const Chosen = pages[page];
   const opener = useRef<HTMLElement>(undefined);
   useLayoutEffect(() => {
     const from = opener.current;
     opener.current = opened && (from ?? (document.activeElement as HTMLElement));
-    if (opened) begin();
-    else if (from) (from.focus(), begin());
+    if (opened) focusPageStart();
+    else if (from) (from.focus(), focusPageStart());
   }, [opened]);
   return (
     <div className={css.frame} data-opened={opened ? true : undefined}>
@@ -90,7 +90,7 @@ function Pages() {
         <Dock page={page} />
       </div>
       <div role={opened ? "main" : undefined} className={css.opened}>
-        {opened ? <OpenedPage opened={opened} /> : <Strands />}
+        {opened ? <OpenedPage opened={opened} /> : <BrandLines />}
       </div>
     </div>
   );
@@ -99,14 +99,14 @@ function Pages() {
 export function App() {
   useLanguage();
   const { token } = useStore(device);
-  const isAway = useStore(away) !== undefined;
+  const isUnreachable = useStore(unreachable) !== undefined;
   const isKnown = useHome(({ home }) => home !== undefined);
-  const place = usePlace();
+  const route = useRoute();
   return (
     <>
-      {!token ? <Connecting /> : isAway && !isKnown ? <Asleep /> : <Pages />}
-      <Toasts page={place} />
-      <Told />
+      {!token ? <PairingPage /> : isUnreachable && !isKnown ? <UnreachablePage /> : <Pages />}
+      <Toasts page={route} />
+      <Announcer />
     </>
   );
 }

@@ -2,45 +2,45 @@ import { ChevronDown, X } from "lucide-react";
 import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { Attempt, TaskStatus } from "../bridge/records";
 import { useStore } from "../bridge/store";
-import { Symbol } from "../design/Symbol";
-import { Button, IconButton } from "../parts/Button";
-import { Empty } from "../parts/Empty";
-import { FileChip } from "../parts/FileChip";
-import { Problem } from "../parts/Page";
-import { Working } from "../parts/Progress";
-import { readAloud, tell } from "../parts/Told";
-import { endings } from "../parts/endings";
-import { stepInWords } from "../parts/steps";
-import { whoGoesOn } from "../parts/whoGoesOn";
+import { BrandSymbol } from "../design/BrandSymbol";
+import { Button, IconButton } from "../components/Button";
+import { EmptyState } from "../components/EmptyState";
+import { FileChip } from "../components/FileChip";
+import { Problem } from "../components/Page";
+import { BusyIndicator } from "../components/Progress";
+import { toSpokenText, announce } from "../components/Announcer";
+import { endMessages } from "../components/endMessages";
+import { stepInWords } from "../components/agentSteps";
+import { describeAccountSwitch } from "../components/accountSwitch";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
-import { RunQuestion } from "./Asking";
+import { RunQuestion } from "./QuestionCards";
 import { Chats } from "./Chats";
-import { AnsweredAt, Formatted, Suggested } from "./Formatted";
-import { Head } from "./Head";
+import { AnswerTimeContext, FormattedText, SuggestionContext } from "./FormattedText";
+import { ViewHeader } from "./ViewHeader";
 import { Face, Photo } from "./Pictures";
-import { Writing } from "./Writing";
-import { send, useLetters } from "./outbox";
+import { Composer } from "./Composer";
+import { send, useOutbox } from "./outbox";
 import css from "./phone.module.css";
-import { open } from "./place";
-import { noteSeen } from "./seen";
-import { away } from "./talk/computer";
-import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
-import { type Agent, agentOf, cancelRun, isComing, sendMessage, useHome } from "./talk/home";
-import { Away } from "./talk/road";
+import { openView } from "./route";
+import { markAsSeen } from "./unread";
+import { unreachable } from "./api/computer";
+import { type ChatState, type Message, chatTitle, useChat } from "./api/chat";
+import { type Agent, agentOf, cancelRun, isJustCreated, sendMessage, useHome } from "./api/home";
+import { UnreachableError } from "./api/transport";
 
 /** The computer sends only the last messages of a chat, and only the beginning of a very long message. */
-const most = { messages: 40, letters: 20_000 };
+const maxShown = { messages: 40, letters: 20_000 };
 
-interface EndedProps {
+interface EndNoticeProps {
   status?: TaskStatus;
   failed?: string | null;
   onAgain?: () => Promise<unknown>;
 }
 
 /** Explains why there is no complete answer. */
-function Ended({ status, failed, onAgain }: EndedProps) {
-  const words = status && endings[status]?.();
+function EndNotice({ status, failed, onAgain }: EndNoticeProps) {
+  const words = status && endMessages[status]?.();
   return (
     <>
       {typeof failed === "string" && (
@@ -63,12 +63,12 @@ function Ended({ status, failed, onAgain }: EndedProps) {
 const Attempts = ({ attempts = [] }: { attempts?: Attempt[] }) =>
   attempts.map(({ said, next }, index) => (
     <Fragment key={index}>
-      {said && <Formatted text={said} />}
-      <p className={css.ending}>{whoGoesOn(next)}</p>
+      {said && <FormattedText text={said} />}
+      <p className={css.ending}>{describeAccountSwitch(next)}</p>
     </Fragment>
   ));
 
-function Said({ message, agent: { id: agent, name } }: { message: Message; agent: Agent }) {
+function ChatMessage({ message, agent: { id: agent, name } }: { message: Message; agent: Agent }) {
   const { role, text: said, timestamp, docs, images, report, attempts, failure, ended, failed } = message;
   const isOwn = role === "user";
   const text = explainIn(said, failure);
@@ -85,23 +85,25 @@ function Said({ message, agent: { id: agent, name } }: { message: Message; agent
         <FileChip key={index} path={name} />
       ))}
       <Attempts attempts={attempts} />
-      <AnsweredAt value={timestamp}>{text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}</AnsweredAt>
-      {text.length >= most.letters && (
+      <AnswerTimeContext value={timestamp}>
+        {text && (isOwn ? <p>{text}</p> : <FormattedText text={text} />)}
+      </AnswerTimeContext>
+      {text.length >= maxShown.letters && (
         <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
       )}
       {report && (
         <p className={css.ending}>
-          <Button size="small" onPress={() => open({ kind: "chat", agent, conversation: report })}>
+          <Button size="small" onPress={() => openView({ kind: "chat", agent, conversation: report })}>
             {t("Open the report", "Otevřít přehled")}
           </Button>
         </p>
       )}
-      <Ended status={ended} failed={failed} />
+      <EndNotice status={ended} failed={failed} />
     </article>
   );
 }
 
-interface EndProps {
+interface StickyScrollProps {
   /** When the last answer arrived. */
   answered?: number;
   /** Id of the latest message that the user has sent and the computer has not answered. */
@@ -114,62 +116,62 @@ interface EndProps {
  * scrolls away. Then it keeps the text that the user reads in place. Answers arrive complete: one that is longer than
  * the view is shown from its beginning.
  */
-function End({ answered, sent, children }: EndProps) {
+function StickyScroll({ answered, sent, children }: StickyScrollProps) {
   const list = useRef<HTMLDivElement>(null);
   /** What stays in place: the end, or a message at a distance from the top of the view. */
-  const kept = useRef<"end" | { message: Element; top: number } | undefined>("end");
+  const scrollAnchor = useRef<"end" | { message: Element; top: number } | undefined>("end");
   const topOf = (message: Element) => message.getBoundingClientRect().top - list.current!.getBoundingClientRect().top;
   /**
    * Scroll position that this component has set or was told. The browser reports a new one later, when a picture may
    * have made the list longer.
    */
-  const known = useRef(0);
-  const follow = () => {
-    const { current: place } = kept;
+  const lastScrollTop = useRef(0);
+  const restoreScroll = () => {
+    const { current: place } = scrollAnchor;
     const view = list.current!;
     if (place === "end") view.scrollTop = view.scrollHeight;
     // A different position means that the user is scrolling, which this would interrupt.
-    else if (place?.message.isConnected && view.scrollTop === known.current)
+    else if (place?.message.isConnected && view.scrollTop === lastScrollTop.current)
       view.scrollTop += topOf(place.message) - place.top;
     else return;
-    known.current = view.scrollTop;
+    lastScrollTop.current = view.scrollTop;
   };
   const before = useRef({ answered, sent });
   useLayoutEffect(() => {
     const { current: last } = before;
     before.current = { answered, sent };
-    if (sent && sent !== last.sent) kept.current = "end";
+    if (sent && sent !== last.sent) scrollAnchor.current = "end";
     const latest = [...list.current!.querySelectorAll("article")].at(-1);
     const isLong = latest && latest.clientHeight >= list.current!.clientHeight;
-    if (kept.current === "end" && answered !== last.answered && isLong) {
-      kept.current = { message: latest, top: 12 };
-      known.current = list.current!.scrollTop;
+    if (scrollAnchor.current === "end" && answered !== last.answered && isLong) {
+      scrollAnchor.current = { message: latest, top: 12 };
+      lastScrollTop.current = list.current!.scrollTop;
     }
-    follow();
+    restoreScroll();
   });
   useLayoutEffect(() => {
-    const watch = new ResizeObserver(follow);
+    const watch = new ResizeObserver(restoreScroll);
     watch.observe(list.current!);
     watch.observe(list.current!.firstElementChild!);
     return () => watch.disconnect();
   }, []);
   /** Updates what stays in place after the user has scrolled. */
-  const note = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
-    if (scrollTop === known.current) return;
-    known.current = scrollTop;
+  const updateAnchor = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
+    if (scrollTop === lastScrollTop.current) return;
+    lastScrollTop.current = scrollTop;
     const message = [...list.current!.querySelectorAll("article")].find((one) => topOf(one) + one.clientHeight > 0);
     const isAtEnd = scrollHeight - scrollTop - clientHeight < 60;
-    kept.current = isAtEnd ? "end" : message && { message, top: topOf(message) };
+    scrollAnchor.current = isAtEnd ? "end" : message && { message, top: topOf(message) };
   };
   return (
-    <div ref={list} className={css.scroll} onScroll={({ currentTarget }) => note(currentTarget)}>
+    <div ref={list} className={css.scroll} onScroll={({ currentTarget }) => updateAnchor(currentTarget)}>
       <div className={css.talk}>{children}</div>
     </div>
   );
 }
 
 /** A queued request, which the user can still cancel. */
-function NextInLine({ id, text }: { id: string; text: string }) {
+function QueuedRequest({ id, text }: { id: string; text: string }) {
   return (
     <article className={css.said} data-own data-waits>
       <p>{text}</p>
@@ -181,7 +183,7 @@ function NextInLine({ id, text }: { id: string; text: string }) {
   );
 }
 
-interface EndingProps {
+interface UnansweredRequestProps {
   agent: Agent;
   chat: ChatState;
   /** Repeats the request of this run. */
@@ -189,16 +191,16 @@ interface EndingProps {
 }
 
 /** Shows what became of a request that has no answer, and whether changes wait for the user's decision. */
-function Ending({ agent, chat: { failed, ended, pendingMerge }, onAgain }: EndingProps) {
+function UnansweredRequest({ agent, chat: { failed, ended, pendingMerge }, onAgain }: UnansweredRequestProps) {
   return (
     <>
-      {ended?.request && <Said message={ended.request} agent={agent} />}
+      {ended?.request && <ChatMessage message={ended.request} agent={agent} />}
       {ended?.images.map((path) => (
         <Photo key={path} path={path} />
       ))}
       <Attempts attempts={ended?.attempts} />
-      {ended?.said && <Formatted text={ended.said} />}
-      <Ended status={ended?.status} failed={failed} onAgain={ended ? () => onAgain(ended.id) : undefined} />
+      {ended?.said && <FormattedText text={ended.said} />}
+      <EndNotice status={ended?.status} failed={failed} onAgain={ended ? () => onAgain(ended.id) : undefined} />
       {pendingMerge && (
         <p className={css.ending}>
           {t(
@@ -218,16 +220,16 @@ const keysOf = (messages: Message[]) =>
     return `${timestamp}-${earlier.length}`;
   });
 
-function Talk({ agent, chat, onAgain }: EndingProps) {
+function MessageList({ agent, chat, onAgain }: UnansweredRequestProps) {
   const { messages, run, queue, waiting } = chat;
   const keys = keysOf(messages);
   return (
     <>
-      {messages.length >= most.messages && (
+      {messages.length >= maxShown.messages && (
         <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
       )}
       {messages.map((message, index) => (
-        <Said key={keys[index]} message={message} agent={agent} />
+        <ChatMessage key={keys[index]} message={message} agent={agent} />
       ))}
       {messages.length === 0 && !run && queue.length === 0 && !waiting && !chat.ended && (
         <p className={css.hello}>
@@ -247,14 +249,14 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
       )}
       {run && !run.asks && (
         <p className={css.now} role="status">
-          <Symbol size={18} working />
+          <BrandSymbol size={18} working />
           <span>{stepInWords(run.step) || t("{0} is thinking…", "{0} přemýšlí…", agent.name)}</span>
         </p>
       )}
       {queue.map((one) => (
-        <NextInLine key={one.id} {...one} />
+        <QueuedRequest key={one.id} {...one} />
       ))}
-      {!run && !waiting && <Ending agent={agent} chat={chat} onAgain={onAgain} />}
+      {!run && !waiting && <UnansweredRequest agent={agent} chat={chat} onAgain={onAgain} />}
     </>
   );
 }
@@ -263,47 +265,47 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
  * Announces a new answer to screen readers, a short one in full, or that there will be none. Returns when the latest
  * answer arrived.
  */
-function useHearing(name: string | undefined, chat: ChatState | undefined) {
+function useAnswerAnnouncement(name: string | undefined, chat: ChatState | undefined) {
   const latest = chat?.messages.findLast(({ role, ended }) => role !== "user" && !ended);
-  const ending = chat?.ended && endings[chat.ended.status]?.();
-  const heard = useRef<{ at?: number; ending?: string | null }>(undefined);
+  const ending = chat?.ended && endMessages[chat.ended.status]?.();
+  const announced = useRef<{ at?: number; ending?: string | null }>(undefined);
   useEffect(() => {
     if (!chat || name === undefined) return;
-    const before = heard.current;
-    heard.current = { at: latest?.timestamp, ending };
+    const before = announced.current;
+    announced.current = { at: latest?.timestamp, ending };
     if (!before) return;
     if (latest && before.at !== latest.timestamp)
-      void readAloud(explainIn(latest.text, latest.failure)).then((text) =>
-        tell(`${t("{0} has answered.", "{0} má hotovo.", name)} ${text}`.trim()),
+      void toSpokenText(explainIn(latest.text, latest.failure)).then((text) =>
+        announce(`${t("{0} has answered.", "{0} má hotovo.", name)} ${text}`.trim()),
       );
-    else if (ending && before.ending !== ending) tell(ending);
+    else if (ending && before.ending !== ending) announce(ending);
   }, [chat === undefined, latest?.timestamp, ending, name]);
   return latest?.timestamp;
 }
 
 export function Chat({ agentId, conversation }: { agentId: string; conversation?: string }) {
   const { isGone, agent, at } = useHome(({ home }) => ({
-    isGone: home !== undefined && !agentOf(home, agentId) && !isComing(agentId),
+    isGone: home !== undefined && !agentOf(home, agentId) && !isJustCreated(agentId),
     agent: agentOf(home, agentId),
     at: home?.chats.find((chat) => chat.agentId === agentId)?.at ?? 0,
   }));
   const { chat, problem } = useChat(agentId, conversation);
-  const answered = useHearing(agent?.name, chat);
+  const answered = useAnswerAnnouncement(agent?.name, chat);
   const [isOpen, setOpen] = useState(false);
-  const isAway = useStore(away) !== undefined;
-  const sent = useLetters(agentId);
+  const isUnreachable = useStore(unreachable) !== undefined;
+  const sent = useOutbox(agentId);
   /** The chat's state when the user sent something. It doesn't contain the resulting work yet. */
   const before = useRef<ChatState>(undefined);
   if (sent.length > 0) before.current = chat;
   const isDone = chat && chat !== before.current && !chat.run && !chat.waiting && chat.queue.length === 0;
   useEffect(() => {
-    if (isDone) noteSeen(agentId, at);
+    if (isDone) markAsSeen(agentId, at);
   }, [isDone, agentId, at]);
   if (!agent)
     return (
       <>
-        <Head title="" />
-        {isGone && <Empty title={t("This agent is gone", "Tenhle agent už tu není")} />}
+        <ViewHeader title="" />
+        {isGone && <EmptyState title={t("This agent is gone", "Tenhle agent už tu není")} />}
       </>
     );
 
@@ -315,27 +317,29 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   const { run, waiting } = chat ?? {};
   return (
     <>
-      <Head
+      <ViewHeader
         picture={<Face agent={agent} size={34} />}
         title={agent.name}
-        detail={chat && [titleOf(chat.title), chat.project].filter(Boolean).join(" · ")}
+        detail={chat && [chatTitle(chat.title), chat.project].filter(Boolean).join(" · ")}
         onPress={() => setOpen(true)}
       >
         <ChevronDown aria-hidden />
-      </Head>
-      <Suggested value={({ prompt }) => send({ place: agentId, to: agent.name, text: prompt, files: [] }, here)}>
-        <End answered={answered} sent={sent.at(-1)?.request}>
+      </ViewHeader>
+      <SuggestionContext
+        value={({ prompt }) => send({ place: agentId, to: agent.name, text: prompt, files: [] }, here)}
+      >
+        <StickyScroll answered={answered} sent={sent.at(-1)?.request}>
           {chat ? (
-            <Talk agent={agent} chat={chat} onAgain={again} />
-          ) : problem !== undefined && !(problem instanceof Away) ? (
+            <MessageList agent={agent} chat={chat} onAgain={again} />
+          ) : problem !== undefined && !(problem instanceof UnreachableError) ? (
             <Problem problem={problem} />
           ) : (
-            <Working label={t("Opening the chat…", "Otevírá se chat…")} />
+            <BusyIndicator label={t("Opening the chat…", "Otevírá se chat…")} />
           )}
-        </End>
-      </Suggested>
-      {waiting && !isAway && <RunQuestion key={waiting.approval.shown} run={waiting} agent={agent} />}
-      <Writing
+        </StickyScroll>
+      </SuggestionContext>
+      {waiting && !isUnreachable && <RunQuestion key={waiting.approval.shown} run={waiting} agent={agent} />}
+      <Composer
         place={agentId}
         to={agent.name}
         label={t("Write to {0}", "Zpráva pro: {0}", agent.name)}

@@ -1,19 +1,19 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { gaugesOf } from "../bridge/gauges";
-import { useAnswer } from "../bridge/useAnswer";
-import { Button } from "../parts/Button";
-import { Problem } from "../parts/Page";
-import { Row, RowPlace } from "../parts/Row";
-import { report } from "../parts/Toast";
+import { useAsync } from "../bridge/useAsync";
+import { Button } from "../components/Button";
+import { Problem } from "../components/Page";
+import { Row, RowPlaceholder } from "../components/Row";
+import { report } from "../components/Toast";
 import { formatAgo, formatNumber, t } from "../texts";
-import { Choice } from "./Preferences";
+import { Select } from "./Preferences";
 import { Sheet } from "./Sheet";
 import css from "./phone.module.css";
-import { openInstead } from "./place";
-import { type ChatState, titleOf } from "./talk/chat";
-import { get, post, readJson } from "./talk/computer";
-import { type Agent, type Home, newChat, useHome } from "./talk/home";
+import { replaceView } from "./route";
+import { type ChatState, chatTitle } from "./api/chat";
+import { get, post, readJson } from "./api/computer";
+import { type Agent, type Home, newChat, useHome } from "./api/home";
 
 interface Account {
   id: string;
@@ -36,7 +36,7 @@ interface Choices {
   answers: { accountId: string; name: string | null; model: string };
 }
 
-const answer = async <Value,>(path: string) => readJson<Value>(await get(path));
+const load = async <Value,>(path: string) => readJson<Value>(await get(path));
 
 const efforts = {
   low: () => t("Low", "Nízké"),
@@ -57,7 +57,7 @@ function usedOf(home: Home | undefined, account: string | null | undefined) {
     : t("{0} used", "Využito {0}", percent);
 }
 
-interface AnswersProps {
+interface ModelSelectionProps {
   agent: Agent;
   conversationId: string;
   choices: Choices;
@@ -65,17 +65,17 @@ interface AnswersProps {
 }
 
 /** Selects the account, model and effort with which the agent answers in this chat. */
-function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps) {
+function ModelSelection({ agent, conversationId, choices, onChange }: ModelSelectionProps) {
   const { accounts, chosen } = choices;
   const account = accounts.find(({ id }) => id === chosen?.accountId);
   const choose = async (change: Partial<Chosen>) => {
     const next = { accountId: "", model: "", effort: "", ...chosen, ...change };
-    const wish = next.accountId ? next : { clear: true };
+    const choice = next.accountId ? next : { clear: true };
     try {
       const saved = await post<Omit<Choices, "accounts">>("/api/choice", {
         agentId: agent.id,
         conversationId,
-        ...wish,
+        ...choice,
       });
       onChange({ accounts, ...saved });
     } catch (problem) {
@@ -87,14 +87,14 @@ function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps)
   const usual = t("Default", "Výchozí");
   return (
     <>
-      <Choice
+      <Select
         label={t("Account", "Účet")}
         value={account?.id ?? ""}
         options={[["", usual], ...accounts.map(({ id, name }): [string, string] => [id, name ?? id])]}
         onChange={(accountId) => choose({ accountId, model: "", effort: "" })}
       />
       {account && account.models.length > 0 && (
-        <Choice
+        <Select
           label={t("Model", "Model")}
           value={chosen?.model ?? ""}
           options={[["", usual], ...account.models.map(({ id, label }): [string, string] => [id, label])]}
@@ -102,7 +102,7 @@ function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps)
         />
       )}
       {levels.length > 0 && (
-        <Choice
+        <Select
           label={t("Effort", "Úsilí")}
           value={chosen?.effort ?? ""}
           options={[["", usual], ...levels.map((level): [string, string] => [level, efforts[level]()])]}
@@ -124,28 +124,28 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
   const [isChoosing, setChoosing] = useState(false);
   const home = useHome(({ home }) => home);
   const query = `agent=${encodeURIComponent(agent.id)}&conversation=${encodeURIComponent(conversationId ?? "")}`;
-  const chats = useAnswer(
+  const chats = useAsync(
     () =>
-      answer<{ conversations: { id: string; title: string; project: string | null; at: number }[] }>(
+      load<{ conversations: { id: string; title: string; project: string | null; at: number }[] }>(
         `/api/conversations?${query}&order=used`,
       ),
     [query],
   );
-  const choices = useAnswer(() => answer<Choices>(`/api/choices?${query}`), [query]);
+  const choices = useAsync(() => load<Choices>(`/api/choices?${query}`), [query]);
   const { accounts = [], answers } = choices.value ?? {};
   const show = (conversation?: string) => {
     onClose();
-    openInstead({ kind: "chat", agent: agent.id, conversation });
+    replaceView({ kind: "chat", agent: agent.id, conversation });
   };
   return (
     <Sheet title={t("Chats with {0}", "Chaty: {0}", agent.name)} onClose={onClose}>
       {chats.problem !== undefined && <Problem problem={chats.problem} onRetry={chats.reload} />}
       <div className={css.list}>
-        {!chats.value && chats.problem === undefined && <RowPlace />}
+        {!chats.value && chats.problem === undefined && <RowPlaceholder />}
         {chats.value?.conversations.map(({ id, title, project, at }) => (
           <Row
             key={id}
-            title={titleOf(title)}
+            title={chatTitle(title)}
             detail={project}
             trailing={formatAgo(at)}
             chosen={id === conversationId}
@@ -168,7 +168,7 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
         </button>
       )}
       {isChoosing && choices.value && (
-        <AnswersWith agent={agent} conversationId={conversationId!} choices={choices.value} onChange={choices.set} />
+        <ModelSelection agent={agent} conversationId={conversationId!} choices={choices.value} onChange={choices.set} />
       )}
       <Button tone="main" size="large" icon={Plus} onPress={async () => show((await newChat(agent.id)).conversationId)}>
         {t("New chat", "Nový chat")}

@@ -1,27 +1,27 @@
 import { useState } from "react";
-import { Button } from "../parts/Button";
-import { Choices } from "../parts/Choice";
-import { TextField } from "../parts/Field";
-import { Problem } from "../parts/Page";
-import { type Permission, type Possible, allRights } from "../parts/asking";
+import { Button } from "../components/Button";
+import { RadioGroup } from "../components/Choice";
+import { TextField } from "../components/Field";
+import { Problem } from "../components/Page";
+import { type Permission, type PossibleAccount, allRights } from "../components/rights";
 import { t } from "../texts";
-import { Head } from "./Head";
+import { ViewHeader } from "./ViewHeader";
 import { Face } from "./Pictures";
-import { Choice } from "./Preferences";
+import { Select } from "./Preferences";
 import css from "./phone.module.css";
-import { openInstead } from "./place";
-import { nameWishes } from "./talk/computer";
-import { createAgent, createProject, homeNow, useHome } from "./talk/home";
+import { replaceView } from "./route";
+import { createRequestIds } from "./api/computer";
+import { createAgent, createProject, currentHome, useHome } from "./api/home";
 
 /** Returns a random face, if possible one that no agent has yet. */
-function freshFace(): string {
-  const { avatars = [], agents = [] } = homeNow() ?? {};
+function unusedFace(): string {
+  const { avatars = [], agents = [] } = currentHome() ?? {};
   const free = avatars.filter(({ id }) => !agents.some(({ avatar }) => avatar.includes(`/${id}-`)));
   const choice = free.length > 0 ? free : avatars;
   return choice[Math.floor(Math.random() * choice.length)]?.id ?? "";
 }
 
-function rights(possible: readonly Possible[]) {
+function rights(possible: readonly PossibleAccount[]) {
   const [answers, ...more] = allRights(possible);
   if (possible.length > 0) return [answers!, ...more.filter(({ value }) => value !== "work")];
   const hint = t(
@@ -34,14 +34,14 @@ function rights(possible: readonly Possible[]) {
 export function NewAgent({ project }: { project?: string }) {
   const projects = useHome(({ home }) => home?.projects ?? []);
   const possible = useHome(({ home }) => home?.accountsForAsking ?? []);
-  const [face, setFace] = useState(freshFace);
+  const [face, setFace] = useState(unusedFace);
   const [name, setName] = useState("");
   const [role, setRole] = useState("");
   const [chosen, setChosen] = useState(project);
-  const [wanted, setPermission] = useState<Permission>("ask");
+  const [chosenPermission, setPermission] = useState<Permission>("ask");
   // Without an agent program, agents only answer.
-  const permission = possible.length > 0 ? wanted : "read-only";
-  const [nameOf] = useState(nameWishes);
+  const permission = possible.length > 0 ? chosenPermission : "read-only";
+  const [requestIdOf] = useState(createRequestIds);
   const [problem, setProblem] = useState<unknown>();
   const projectId = chosen ?? projects[0]?.id;
   const create = async () => {
@@ -49,24 +49,24 @@ export function NewAgent({ project }: { project?: string }) {
     try {
       // An agent needs a project. If there is none, the first one is created with it.
       const first = { name: t("My project", "Můj projekt"), description: "" };
-      const home = projectId ?? (await createProject(first, nameOf(first))).id;
-      const agent = { name, role, projectId: home, permission, avatar: face };
-      const { id } = await createAgent(agent, nameOf(agent));
-      openInstead({ kind: "chat", agent: id });
+      const agentProject = projectId ?? (await createProject(first, requestIdOf(first))).id;
+      const agent = { name, role, projectId: agentProject, permission, avatar: face };
+      const { id } = await createAgent(agent, requestIdOf(agent));
+      replaceView({ kind: "chat", agent: id });
     } catch (failure) {
       setProblem(failure);
     }
   };
   return (
     <>
-      <Head title={t("New agent", "Nový agent")} />
+      <ViewHeader title={t("New agent", "Nový agent")} />
       <div className={css.scroll}>
         <form className={css.form} onSubmit={(event) => event.preventDefault()}>
           <button
             type="button"
             className={css.portrait}
             aria-label={t("Another face", "Jiná tvář")}
-            onClick={() => setFace(freshFace())}
+            onClick={() => setFace(unusedFace())}
           >
             <Face agent={{ avatar: `/avatars/${face}-static.svg` }} size={96} />
           </button>
@@ -78,14 +78,14 @@ export function NewAgent({ project }: { project?: string }) {
             onChange={setRole}
           />
           {projects.length > 0 && (
-            <Choice
+            <Select
               label={t("Project", "Projekt")}
               value={projectId!}
               options={projects.map(({ id, name }) => [id, name])}
               onChange={setChosen}
             />
           )}
-          <Choices
+          <RadioGroup
             label={t("What it may do", "Co smí")}
             value={permission}
             shape="cards"

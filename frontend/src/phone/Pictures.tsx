@@ -1,13 +1,13 @@
 import { useEffect, useState } from "react";
-import { ProjectLetters } from "../parts/ProjectLetters";
-import { iconOf, lettersOf } from "../parts/projectSigns";
+import { ProjectLetters } from "../components/ProjectLetters";
+import { findProjectIcon, projectLetters } from "../components/findProjectIcon";
 import css from "./phone.module.css";
-import { pictureAt } from "./talk/computer";
-import type { Agent, Project } from "./talk/home";
+import { pictureUrl } from "./api/computer";
+import type { Agent, Project } from "./api/home";
 
 /** Returns the address of a picture once it is loaded. Undefined before that, and if the picture is gone. */
 function usePicture(path: string | null | undefined): string | undefined {
-  const found = path ? pictureAt(path) : undefined;
+  const found = path ? pictureUrl(path) : undefined;
   const [fetched, setFetched] = useState<{ path: string; address: string }>();
   useEffect(() => {
     if (!path || typeof found !== "object") return;
@@ -48,9 +48,9 @@ export function ProjectIcon({
   project: Pick<Project, "icon" | "name">;
   size?: number;
 }) {
-  const known = iconOf({ icon, name });
+  const known = findProjectIcon({ icon, name });
   const picture = icon?.startsWith("/api/") ? icon : undefined;
-  const letters = picture || known ? undefined : lettersOf(name);
+  const letters = picture || known ? undefined : projectLetters(name);
   const address = usePicture(letters ? undefined : (picture ?? `/project-icons/${known ?? "chat"}.svg`));
   return (
     <span className={css.face} data-bare style={{ width: size, height: size }} aria-hidden>

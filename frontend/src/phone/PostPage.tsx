@@ -1,34 +1,34 @@
 import { MessageCircle } from "lucide-react";
 import { useRef, useState } from "react";
-import { useSettled } from "../parts/Asking";
-import { Button, IconButton } from "../parts/Button";
-import { Empty } from "../parts/Empty";
-import { FileChip } from "../parts/FileChip";
-import { Problem } from "../parts/Page";
-import { askForBoth } from "../parts/sending";
-import { showInLine, showUnseen } from "../parts/unseen";
-import { formatDate, t, useMinute } from "../texts";
-import { doubtOf, faultOf } from "../views/posts/rules";
-import { whereOf } from "./Asking";
-import { Head } from "./Head";
+import { useClickGuard } from "../components/QuestionCard";
+import { Button, IconButton } from "../components/Button";
+import { EmptyState } from "../components/EmptyState";
+import { FileChip } from "../components/FileChip";
+import { Problem } from "../components/Page";
+import { similarPostQuestion } from "../components/publishTime";
+import { markInvisibleInLine, markInvisible } from "../components/invisibleCharacters";
+import { formatDate, t, useMinuteTick } from "../texts";
+import { findPostWarning, findPostProblem } from "../views/posts/rules";
+import { destinationOf } from "./QuestionCards";
+import { ViewHeader } from "./ViewHeader";
 import { Face, Photo } from "./Pictures";
 import css from "./phone.module.css";
-import { goBack, open } from "./place";
-import { type Channel, type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./talk/home";
-import { obstacleOf, timeOf } from "./today";
+import { goBack, openView } from "./route";
+import { type Channel, type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./api/home";
+import { blockerOf, publishTimeOf } from "./today";
 
 /** Returns when the post will be published, or why it can't be. */
-function whenOf(home: Home, approval: WaitingPost["approval"] & { id: string }): string {
+function describePublishTime(home: Home, approval: WaitingPost["approval"] & { id: string }): string {
   const post = { ...approval, at: approval.at ?? 0 };
-  const obstacle = obstacleOf(home, post);
-  if (obstacle) return obstacle;
-  const time = timeOf(home, post);
+  const blocker = blockerOf(home, post);
+  if (blocker) return blocker;
+  const time = publishTimeOf(home, post);
   if (time.getTime() <= Date.now()) return t("As soon as you approve", "Hned po schválení");
   return formatDate(time, { weekday: "long", day: "numeric", month: "long", hour: "numeric", minute: "2-digit" });
 }
 
 /** Returns what the network would reject or not show. */
-function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefined {
+function findProblem({ approval }: WaitingPost, channel: Channel): string | undefined {
   const { text, title, placement, media } = approval;
   const post = {
     text: text ?? "",
@@ -36,7 +36,7 @@ function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefi
     placement: placement ?? "feed",
     media: media.map(({ name }) => name),
   };
-  return faultOf(post, channel) ?? doubtOf(post, channel);
+  return findPostProblem(post, channel) ?? findPostWarning(post, channel);
 }
 
 interface DecisionProps {
@@ -49,9 +49,9 @@ interface DecisionProps {
 function Decision({ post, channel, asked }: DecisionProps) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
-  const settled = useSettled(footer);
+  const clickGuard = useClickGuard(footer);
   // All are shown, so that a note about the time doesn't hide what the network would reject.
-  const troubles = [problem ?? post.error, channel && troubleOf(post, channel), asked].filter(Boolean);
+  const problems = [problem ?? post.error, channel && findProblem(post, channel), asked].filter(Boolean);
   const decide = async (approve: boolean) => {
     setProblem(undefined);
     try {
@@ -63,10 +63,10 @@ function Decision({ post, channel, asked }: DecisionProps) {
   };
   return (
     <>
-      {troubles.map((trouble, index) => (
-        <Problem key={index} problem={trouble} />
+      {problems.map((problem, index) => (
+        <Problem key={index} problem={problem} />
       ))}
-      <div ref={footer} className={css.decision} {...settled}>
+      <div ref={footer} className={css.decision} {...clickGuard}>
         {channel && !channel.byHand && (
           <Button tone="agent" size="large" onPress={() => decide(true)}>
             {t("Approve", "Schválit")}
@@ -83,29 +83,29 @@ function Decision({ post, channel, asked }: DecisionProps) {
 /** A post exactly as it will be published, with the buttons to decide on it. */
 export function PostPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
-  useMinute();
+  useMinuteTick();
   const post = home?.posts.find((post) => post.id === id);
   if (!home || !post)
     return (
       <>
-        <Head title={t("Post", "Příspěvek")} />
-        {home && <Empty title={t("This post is no longer waiting", "Tenhle příspěvek už nečeká")} />}
+        <ViewHeader title={t("Post", "Příspěvek")} />
+        {home && <EmptyState title={t("This post is no longer waiting", "Tenhle příspěvek už nečeká")} />}
       </>
     );
   const agent = agentOf(home, post.agentId);
   const { similar } = post;
-  const { network, account } = whereOf(home, post);
+  const { network, account } = destinationOf(home, post);
   const { text, title, subject, to, placement, media, shown, channelId } = post.approval;
   const channel = channelOf(home, channelId);
   const facts = [
     [t("Channel", "Kanál"), channel && [...new Set([network, account])].filter(Boolean).join(", ")],
     [t("Recipient", "Příjemce"), to],
     [t("Story", "Příběh"), placement === "story" ? t("A story shows no text.", "Příběh text neukazuje.") : undefined],
-    [t("When", "Kdy"), whenOf(home, { ...post.approval, id })],
+    [t("When", "Kdy"), describePublishTime(home, { ...post.approval, id })],
   ].filter(([, fact]) => fact);
   return (
     <>
-      <Head
+      <ViewHeader
         picture={agent && <Face agent={agent} size={34} />}
         title={agent?.name ?? t("Post", "Příspěvek")}
         detail={t("A post for {0}", "Příspěvek: {0}", network)}
@@ -114,22 +114,22 @@ export function PostPage({ id }: { id: string }) {
           <IconButton
             icon={MessageCircle}
             label={t("Write to {0}", "Zpráva pro: {0}", agent.name)}
-            onPress={() => open({ kind: "chat", agent: agent.id })}
+            onPress={() => openView({ kind: "chat", agent: agent.id })}
           />
         )}
-      </Head>
+      </ViewHeader>
       <div className={css.scroll}>
         <article className={css.post}>
           {media.map(({ name, image }, index) =>
             image ? <Photo key={index} path={image} /> : <FileChip key={index} path={name} />,
           )}
-          {(title || subject) && <h2>{showInLine(title || subject || "")}</h2>}
-          <div>{showUnseen(text ?? "")}</div>
+          {(title || subject) && <h2>{markInvisibleInLine(title || subject || "")}</h2>}
+          <div>{markInvisible(text ?? "")}</div>
           <dl>
             {facts.map(([name, fact]) => (
               <div key={name}>
                 <dt>{name}</dt>
-                <dd>{showInLine(String(fact))}</dd>
+                <dd>{markInvisibleInLine(String(fact))}</dd>
               </div>
             ))}
           </dl>
@@ -139,7 +139,9 @@ export function PostPage({ id }: { id: string }) {
         key={shown}
         post={post}
         channel={channel}
-        asked={channel && similar ? askForBoth(similar, timeOf(home, { ...similar, channelId })) : undefined}
+        asked={
+          channel && similar ? similarPostQuestion(similar, publishTimeOf(home, { ...similar, channelId })) : undefined
+        }
       />
     </>
   );

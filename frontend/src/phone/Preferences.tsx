@@ -1,12 +1,12 @@
 import { useStore } from "../bridge/store";
 import { themes } from "../design/themes";
-import { Button } from "../parts/Button";
+import { Button } from "../components/Button";
 import { type Language, languages, t, useLanguage } from "../texts";
 import { Sheet } from "./Sheet";
 import { chooseLanguage, chooseTheme, theme } from "./appearance";
 import css from "./phone.module.css";
 
-interface ChoiceProps {
+interface SelectProps {
   label: string;
   value: string;
   options: [value: string, name: string][];
@@ -14,7 +14,7 @@ interface ChoiceProps {
 }
 
 /** Drop-down list. Uses the phone's own one, which is made for thumbs. */
-export function Choice({ label, value, options, onChange }: ChoiceProps) {
+export function Select({ label, value, options, onChange }: SelectProps) {
   return (
     <label className={css.choice}>
       {label}
@@ -33,13 +33,13 @@ export function Preferences({ onClose }: { onClose: () => void }) {
   const language = useLanguage();
   return (
     <Sheet title={t("Language and look", "Jazyk a vzhled")} onClose={onClose}>
-      <Choice
+      <Select
         label={t("Language", "Jazyk")}
         value={language}
         options={Object.entries(languages)}
         onChange={(next) => chooseLanguage(next as Language)}
       />
-      <Choice
+      <Select
         label={t("Colours", "Barvy")}
         value={useStore(theme)}
         options={Object.entries(themes).map(([id, name]) => [id, name()])}

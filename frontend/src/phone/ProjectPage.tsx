@@ -1,21 +1,21 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { Button } from "../parts/Button";
-import { Empty } from "../parts/Empty";
-import { Row } from "../parts/Row";
+import { Button } from "../components/Button";
+import { EmptyState } from "../components/EmptyState";
+import { Row } from "../components/Row";
 import { counted, t } from "../texts";
-import { Head } from "./Head";
+import { ViewHeader } from "./ViewHeader";
 import { Face, ProjectIcon } from "./Pictures";
-import { workIn } from "./Projects";
+import { describeWork } from "./Projects";
 import { AgentRow } from "./AgentRow";
 import { Sheet } from "./Sheet";
-import { Writing } from "./Writing";
-import { type Written, send } from "./outbox";
+import { Composer } from "./Composer";
+import { type ComposedMessage, send } from "./outbox";
 import css from "./phone.module.css";
-import { open } from "./place";
-import writing from "./writing.module.css";
-import { nameWishes } from "./talk/computer";
-import { type Agent, isComing, useHome } from "./talk/home";
+import { openView } from "./route";
+import writing from "./Composer.module.css";
+import { createRequestIds } from "./api/computer";
+import { type Agent, isJustCreated, useHome } from "./api/home";
 
 const fewNotes = 2;
 
@@ -41,13 +41,13 @@ function Notes({ notes }: { notes: string[] }) {
   );
 }
 
-interface WithWhomProps {
+interface AgentPickerProps {
   agents: Agent[];
   onChoose: (id: string) => void;
   onClose: () => void;
 }
 
-function WithWhom({ agents, onChoose, onClose }: WithWhomProps) {
+function AgentPicker({ agents, onChoose, onClose }: AgentPickerProps) {
   return (
     <Sheet title={t("New chat with", "Nový chat s")} onClose={onClose}>
       <div className={css.list}>
@@ -69,28 +69,32 @@ export function ProjectPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
   const [chosen, setChosen] = useState<string>();
   const [isChoosing, setChoosing] = useState(false);
-  const [nameChat] = useState(nameWishes);
+  const [requestIdOf] = useState(createRequestIds);
   const isHere = useRef(true);
   useEffect(() => () => void (isHere.current = false), []);
   const project = home?.projects.find((project) => project.id === id);
   if (!home || !project)
     return (
       <>
-        <Head title={t("Project", "Projekt")} />
-        {home && !isComing(id) && <Empty title={t("This project is gone", "Tenhle projekt už tu není")} />}
+        <ViewHeader title={t("Project", "Projekt")} />
+        {home && !isJustCreated(id) && <EmptyState title={t("This project is gone", "Tenhle projekt už tu není")} />}
       </>
     );
   const agents = home.agents.filter((agent) => project.agents.includes(agent.id));
   const agent = agents.find((agent) => agent.id === chosen) ?? agents[0];
-  const begin = (written: Written) => {
-    const chat = { agentId: agent!.id, conversationId: nameChat(agent!.id), projectId: id };
+  const begin = (written: ComposedMessage) => {
+    const chat = { agentId: agent!.id, conversationId: requestIdOf(agent!.id), projectId: id };
     send(written, chat, () => {
-      if (isHere.current) open({ kind: "chat", agent: chat.agentId, conversation: chat.conversationId });
+      if (isHere.current) openView({ kind: "chat", agent: chat.agentId, conversation: chat.conversationId });
     });
   };
   return (
     <>
-      <Head picture={<ProjectIcon project={project} size={34} />} title={project.name} detail={workIn(home, project)} />
+      <ViewHeader
+        picture={<ProjectIcon project={project} size={34} />}
+        title={project.name}
+        detail={describeWork(home, project)}
+      />
       <div className={css.scroll}>
         <div className={css.low}>
           {project.brief && <p className={css.brief}>{project.brief}</p>}
@@ -99,13 +103,13 @@ export function ProjectPage({ id }: { id: string }) {
           {agents.map((agent) => (
             <AgentRow key={agent.id} home={home} agent={agent} />
           ))}
-          <Button tone="quiet" icon={Plus} onPress={() => open({ kind: "newAgent", project: id })}>
+          <Button tone="quiet" icon={Plus} onPress={() => openView({ kind: "newAgent", project: id })}>
             {t("New agent", "Nový agent")}
           </Button>
         </div>
       </div>
       {agent && (
-        <Writing
+        <Composer
           key={agent.id}
           place={`project/${id}`}
           to={agent.name}
@@ -125,7 +129,7 @@ export function ProjectPage({ id }: { id: string }) {
         />
       )}
       {isChoosing && (
-        <WithWhom
+        <AgentPicker
           agents={agents}
           onClose={() => setChoosing(false)}
           onChoose={(id) => {

@@ -1,31 +1,31 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
-import { Badge } from "../parts/Badge";
-import { Button } from "../parts/Button";
-import { TextField } from "../parts/Field";
-import { Problem } from "../parts/Page";
-import { Row, RowPlace } from "../parts/Row";
-import { formatAgo, t, useMinute } from "../texts";
-import { Symbol } from "../design/Symbol";
+import { Badge } from "../components/Badge";
+import { Button } from "../components/Button";
+import { TextField } from "../components/Field";
+import { Problem } from "../components/Page";
+import { Row, RowPlaceholder } from "../components/Row";
+import { formatAgo, t, useMinuteTick } from "../texts";
+import { BrandSymbol } from "../design/BrandSymbol";
 import { ProjectIcon } from "./Pictures";
 import { Sheet } from "./Sheet";
 import css from "./phone.module.css";
-import { open, usePlace } from "./place";
-import { nameWishes } from "./talk/computer";
-import { type Home, type Project, createProject, useHome } from "./talk/home";
+import { openView, useRoute } from "./route";
+import { createRequestIds } from "./api/computer";
+import { type Home, type Project, createProject, useHome } from "./api/home";
 
 function NewProject({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState("");
   const [about, setAbout] = useState("");
-  const [nameOf] = useState(nameWishes);
+  const [requestIdOf] = useState(createRequestIds);
   const [problem, setProblem] = useState<unknown>();
   const create = async () => {
     setProblem(undefined);
     try {
       const project = { name, description: about };
-      const { id } = await createProject(project, nameOf(project));
+      const { id } = await createProject(project, requestIdOf(project));
       onClose();
-      open({ kind: "project", id });
+      openView({ kind: "project", id });
     } catch (failure) {
       setProblem(failure);
     }
@@ -43,7 +43,7 @@ function NewProject({ onClose }: { onClose: () => void }) {
 }
 
 /** Returns which agent of the project waits for the user or is working, or else the names of all. */
-export function workIn(home: Home, { agents }: Project): string {
+export function describeWork(home: Home, { agents }: Project): string {
   const members = home.agents.filter(({ id }) => agents.includes(id));
   const waits = members.find(({ status }) => status === "waiting");
   const works = members.find(({ status }) => status === "busy");
@@ -55,31 +55,31 @@ export function workIn(home: Home, { agents }: Project): string {
 function trailing(home: Home, { agents, lastAt }: Project) {
   const states = home.agents.filter(({ id }) => agents.includes(id)).map(({ status }) => status);
   if (states.includes("waiting")) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
-  if (states.includes("busy")) return <Symbol size={20} working />;
+  if (states.includes("busy")) return <BrandSymbol size={20} working />;
   return lastAt > 0 && formatAgo(lastAt);
 }
 
 export function Projects() {
-  useMinute();
+  useMinuteTick();
   const home = useHome(({ home }) => home);
-  const { opened } = usePlace();
+  const { opened } = useRoute();
   const [isCreating, setCreating] = useState(false);
   const projects = [...(home?.projects ?? [])].sort((left, right) => right.lastAt - left.lastAt);
   return (
     <div className={css.scroll}>
       <div className={css.low}>
         <h1>{t("Projects", "Projekty")}</h1>
-        {!home && Array.from({ length: 4 }, (_, index) => <RowPlace key={index} />)}
+        {!home && Array.from({ length: 4 }, (_, index) => <RowPlaceholder key={index} />)}
         {home &&
           projects.map((project) => (
             <Row
               key={project.id}
               leading={<ProjectIcon project={project} />}
               title={project.name}
-              detail={workIn(home, project) || project.brief}
+              detail={describeWork(home, project) || project.brief}
               trailing={trailing(home, project)}
               chosen={opened?.kind === "project" && opened.id === project.id}
-              onPress={() => open({ kind: "project", id: project.id })}
+              onPress={() => openView({ kind: "project", id: project.id })}
             />
           ))}
         {home && (

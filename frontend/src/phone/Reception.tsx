@@ -1,30 +1,30 @@
 import { Plus, SlidersHorizontal } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
-import { Symbol } from "../design/Symbol";
-import { Button, IconButton } from "../parts/Button";
-import { Empty } from "../parts/Empty";
-import { Problem } from "../parts/Page";
-import { RowPlace } from "../parts/Row";
-import { currentLanguage, formatAgo, formatDate, t, useMinute } from "../texts";
-import { firstCountry } from "../texts/countries";
+import { BrandSymbol } from "../design/BrandSymbol";
+import { Button, IconButton } from "../components/Button";
+import { EmptyState } from "../components/EmptyState";
+import { Problem } from "../components/Page";
+import { RowPlaceholder } from "../components/Row";
+import { currentLanguage, formatAgo, formatDate, t, useMinuteTick } from "../texts";
+import { defaultNameDayCountry } from "../texts/nameDayCountries";
 import { greeting } from "../texts/greeting";
 import { AgentRow } from "./AgentRow";
-import { Next, PostQuestion, RunQuestion } from "./Asking";
-import { Letters } from "./Letters";
+import { NextQuestion, PostQuestion, RunQuestion } from "./QuestionCards";
+import { OutboxMessages } from "./OutboxMessages";
 import { Face, Photo } from "./Pictures";
 import { Preferences } from "./Preferences";
-import { Quiet } from "./Quiet";
-import { useLetters } from "./outbox";
+import { UnreachableNotice } from "./UnreachableNotice";
+import { useOutbox } from "./outbox";
 import css from "./phone.module.css";
-import { open } from "./place";
-import { away, get, readJson } from "./talk/computer";
-import { type Agent, type Home, agentOf, useHome } from "./talk/home";
+import { openView } from "./route";
+import { unreachable, get, readJson } from "./api/computer";
+import { type Agent, type Home, agentOf, useHome } from "./api/home";
 
 /** Returns whose name day it is. Undefined if the country has no name days or they can't be loaded. */
 function useNameDay(): string | undefined {
   const [names, setNames] = useState<string>();
-  const country = firstCountry(currentLanguage(), navigator.language);
+  const country = defaultNameDayCountry(currentLanguage(), navigator.language);
   const day = new Date().toDateString();
   useEffect(() => {
     setNames(undefined);
@@ -37,13 +37,13 @@ function useNameDay(): string | undefined {
   return names;
 }
 
-function Head({ home }: { home?: Home }) {
+function Header({ home }: { home?: Home }) {
   const [isOpen, setOpen] = useState(false);
   const nameDay = useNameDay();
   const date = formatDate(new Date(), { weekday: "long", day: "numeric", month: "long" });
   return (
     <div className={css.head}>
-      <Symbol size={30} />
+      <BrandSymbol size={30} />
       <div>
         <h1>{greeting(home?.me.name ?? "")}</h1>
         <p>{[date, nameDay && `${t("Name day:", "Svátek:")} ${nameDay}`].filter(Boolean).join(" · ")}</p>
@@ -77,7 +77,7 @@ function Results({ home }: { home: Home }) {
             <button
               type="button"
               disabled={!agent}
-              onClick={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
+              onClick={() => openView({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
             >
               <span>
                 {agent && <Face agent={agent} size={22} />} <span>{agent?.name}</span>
@@ -94,7 +94,7 @@ function Results({ home }: { home: Home }) {
 }
 
 /** Sorts the agents: those that wait for the user first, then by the time of their last activity. */
-function inOrder(home: Home): Agent[] {
+function sortAgents(home: Home): Agent[] {
   const rank = ({ id, status }: Agent) => {
     const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
     return (waits ? 1e12 : 0) + (home.chats.find(({ agentId }) => agentId === id)?.at ?? 0);
@@ -112,7 +112,7 @@ function Questions({ home }: { home: Home }) {
   );
   const question = all[at];
   if (!question) return null;
-  const more = <Next at={at} count={all.length} onNext={() => setLast(all[(at + 1) % all.length]!.id)} />;
+  const more = <NextQuestion at={at} count={all.length} onNext={() => setLast(all[(at + 1) % all.length]!.id)} />;
   const agent = agentOf(home, question.agentId);
   if ("channel" in question) return <PostQuestion key={question.id} post={question} agent={agent} more={more} />;
   const { agentId, conversationId } = question;
@@ -122,7 +122,7 @@ function Questions({ home }: { home: Home }) {
       run={question}
       agent={agent}
       more={more}
-      onOpen={agent && (() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined }))}
+      onOpen={agent && (() => openView({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined }))}
     />
   );
 }
@@ -130,26 +130,28 @@ function Questions({ home }: { home: Home }) {
 /** Refused messages to agents and projects that have been deleted. No other page shows them. */
 function Undeliverable({ home }: { home: Home }) {
   const shown = ["task", ...home.agents.map(({ id }) => id), ...home.projects.map(({ id }) => `project/${id}`)];
-  const refused = useLetters().filter(({ place, problem }) => problem && !shown.includes(place));
-  return [...new Set(refused.map(({ place }) => place))].map((place) => <Letters key={place} place={place} />);
+  const failedMessages = useOutbox().filter(({ place, problem }) => problem && !shown.includes(place));
+  return [...new Set(failedMessages.map(({ place }) => place))].map((place) => (
+    <OutboxMessages key={place} place={place} />
+  ));
 }
 
 export function Reception() {
-  useMinute();
+  useMinuteTick();
   const { home, problem } = useHome(({ home, problem }) => ({ home, problem }));
-  const isAway = useStore(away) !== undefined;
-  const newAgent = () => open({ kind: "newAgent" });
+  const isUnreachable = useStore(unreachable) !== undefined;
+  const newAgent = () => openView({ kind: "newAgent" });
   return (
     <>
-      <Head home={home} />
+      <Header home={home} />
       <div className={css.scroll}>
         {home && <Results home={home} />}
         <div className={css.low}>
-          {!home && problem !== undefined && !isAway && <Problem problem={problem} />}
-          {!home && Array.from({ length: 5 }, (_, index) => <RowPlace key={index} />)}
-          {home && inOrder(home).map((agent) => <AgentRow key={agent.id} home={home} agent={agent} />)}
+          {!home && problem !== undefined && !isUnreachable && <Problem problem={problem} />}
+          {!home && Array.from({ length: 5 }, (_, index) => <RowPlaceholder key={index} />)}
+          {home && sortAgents(home).map((agent) => <AgentRow key={agent.id} home={home} agent={agent} />)}
           {home?.agents.length === 0 ? (
-            <Empty
+            <EmptyState
               title={t("Nobody works here yet", "Zatím tu nikdo nepracuje")}
               action={
                 <Button tone="main" size="large" icon={Plus} onPress={newAgent}>
@@ -167,7 +169,7 @@ export function Reception() {
         </div>
       </div>
       {home && <Undeliverable home={home} />}
-      {isAway ? <Quiet /> : home && <Questions home={home} />}
+      {isUnreachable ? <UnreachableNotice /> : home && <Questions home={home} />}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
-import { showModal } from "../parts/Dialog";
+import { showModal } from "../components/Dialog";
 import css from "./phone.module.css";
 
 /** Dialog at the bottom of the screen, near the thumb. A tap beside it or the phone's back button closes it. */

@@ -1,20 +1,20 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
-import { Badge } from "../parts/Badge";
-import { Button } from "../parts/Button";
-import { TextField } from "../parts/Field";
-import { Problem } from "../parts/Page";
-import { RowPlace } from "../parts/Row";
-import { report } from "../parts/Toast";
-import { formatDate, formatDay, t, useMinute } from "../texts";
+import { Badge } from "../components/Badge";
+import { Button } from "../components/Button";
+import { TextField } from "../components/Field";
+import { Problem } from "../components/Page";
+import { RowPlaceholder } from "../components/Row";
+import { report } from "../components/Toast";
+import { formatDate, formatDay, t, useMinuteTick } from "../texts";
 import { readTask, today } from "../texts/days";
-import { keepKeyboard } from "./Letters";
+import { keepKeyboard } from "./OutboxMessages";
 import { Sheet } from "./Sheet";
-import { Writing } from "./Writing";
+import { Composer } from "./Composer";
 import { send } from "./outbox";
 import css from "./phone.module.css";
-import { type Todo, saveTodo, useHome } from "./talk/home";
-import { type Happening, comingToday, failedToday } from "./today";
+import { type Todo, saveTodo, useHome } from "./api/home";
+import { type TodayEvent, scheduledToday, failedToday } from "./today";
 
 const byDay = (left: Todo, right: Todo) =>
   Number(left.status === "done") - Number(right.status === "done") || (left.due || "9").localeCompare(right.due || "9");
@@ -43,7 +43,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
   );
 }
 
-function Change({ todo, onClose }: { todo: Todo; onClose: () => void }) {
+function TodoForm({ todo, onClose }: { todo: Todo; onClose: () => void }) {
   const [title, setTitle] = useState(todo.title);
   const [due, setDue] = useState(todo.due ?? "");
   const [problem, setProblem] = useState<unknown>();
@@ -65,7 +65,7 @@ function Change({ todo, onClose }: { todo: Todo; onClose: () => void }) {
   );
 }
 
-function Happenings({ title, all }: { title: string; all: Happening[] }) {
+function TodayEvents({ title, all }: { title: string; all: TodayEvent[] }) {
   if (all.length === 0) return null;
   return (
     <section>
@@ -86,7 +86,7 @@ function Happenings({ title, all }: { title: string; all: Happening[] }) {
 }
 
 export function Tasks() {
-  useMinute();
+  useMinuteTick();
   const home = useHome(({ home }) => home);
   const [open, setOpen] = useState<Todo>();
   const todos = [...(home?.todos ?? [])].sort(byDay);
@@ -99,7 +99,7 @@ export function Tasks() {
       <div className={css.scroll} onMouseDown={keepKeyboard}>
         <div className={css.low}>
           <h1>{t("Tasks", "Úkoly")}</h1>
-          {!home && Array.from({ length: 4 }, (_, index) => <RowPlace key={index} />)}
+          {!home && Array.from({ length: 4 }, (_, index) => <RowPlaceholder key={index} />)}
           {home && todos.length === 0 && (
             <p className={css.brief}>
               {t(
@@ -123,19 +123,19 @@ export function Tasks() {
           )}
           {home && (
             <>
-              <Happenings title={t("Posts that failed today", "Dnes neodeslané příspěvky")} all={failedToday(home)} />
-              <Happenings title={t("Starts by itself today", "Dnes se spustí samo")} all={comingToday(home)} />
+              <TodayEvents title={t("Posts that failed today", "Dnes neodeslané příspěvky")} all={failedToday(home)} />
+              <TodayEvents title={t("Starts by itself today", "Dnes se spustí samo")} all={scheduledToday(home)} />
             </>
           )}
         </div>
       </div>
-      <Writing
+      <Composer
         place="task"
         to={t("Tasks", "Úkoly")}
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         onSend={(written) => send(written, readTask(written.text))}
       />
-      {open && <Change todo={open} onClose={() => setOpen(undefined)} />}
+      {open && <TodoForm todo={open} onClose={() => setOpen(undefined)} />}
     </>
   );
 }

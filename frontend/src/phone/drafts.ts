@@ -1,9 +1,9 @@
 import type { WriteText } from "../bridge/drafts";
 import { useStore } from "../bridge/store";
-import { keptStore } from "./talk/device";
+import { createPersistentStore } from "./api/device";
 
 /** Unsent texts by place, with the name of the recipient. */
-const drafts = keptStore<Record<string, { text: string; to: string }>>("tavrel-drafts", {});
+const drafts = createPersistentStore<Record<string, { text: string; to: string }>>("tavrel-drafts", {});
 
 /** Stores an unsent text, so that it survives when the page is closed by the user or by the phone. */
 export const writeDraft =

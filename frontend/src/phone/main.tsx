@@ -7,22 +7,22 @@ import "../design/looks.css";
 import "../design/base.css";
 import "./phone.css";
 import { createRoot } from "react-dom/client";
-import { keepFocus } from "../parts/focus";
+import { restoreLostFocus } from "../components/focus";
 import { App } from "./App";
-import { followAppearance, startLanguage } from "./appearance";
-import { followOutbox } from "./outbox";
-import { pair } from "./talk/device";
-import { followHome } from "./talk/home";
-import { followWindow } from "./window";
+import { syncAppearance, initLanguage } from "./appearance";
+import { startOutbox } from "./outbox";
+import { pairId } from "./api/device";
+import { pollHome } from "./api/home";
+import { fitToViewport } from "./viewport";
 
-followAppearance();
-followWindow();
-followHome();
-followOutbox();
-keepFocus();
+syncAppearance();
+fitToViewport();
+pollHome();
+startOutbox();
+restoreLostFocus();
 // An icon on the home screen opens the start page of the manifest, which would be the wrong one for pages from a relay.
-if (!pair) {
+if (!pairId) {
   const manifest = Object.assign(document.createElement("link"), { rel: "manifest", href: "/manifest.webmanifest" });
   document.head.append(manifest);
 }
-void startLanguage().then(() => createRoot(document.getElementById("root")!).render(<App />));
+void initLanguage().then(() => createRoot(document.getElementById("root")!).render(<App />));

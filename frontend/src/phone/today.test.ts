@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
 import { formatClock } from "../texts";
-import type { Home } from "./talk/home";
-import { comingToday, failedToday } from "./today";
+import type { Home } from "./api/home";
+import { scheduledToday, failedToday } from "./today";
 
 afterEach(() => vi.useRealTimers());
 
@@ -39,9 +39,9 @@ const home = {
   },
 } as unknown as Home;
 
-test("the phone tells what starts today, what looks again and again, and which posts failed", () => {
+test("the phone lists today's schedules, repeated checks, planned posts and failed posts", () => {
   vi.useFakeTimers({ now: at(10) * 1000 });
-  expect(comingToday(home).map(({ at, title, detail }) => [at?.getHours(), title, detail])).toEqual([
+  expect(scheduledToday(home).map(({ at, title, detail }) => [at?.getHours(), title, detail])).toEqual([
     [undefined, "Prices", `Every 30 minutes until ${formatClock("23:00")}`],
     [7, "News", "Ann"],
     [12, "Roses", "Shop"],

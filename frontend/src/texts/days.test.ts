@@ -45,7 +45,7 @@ describe("days", () => {
     ["", undefined],
   ])("reads the time %s", (text, time) => expect(readTime(text)).toBe(time));
 
-  it("takes a day at the end of a task, and nothing else", () => {
+  it("reads a due date only at the end of a task", () => {
     expect(readTask("Pay the rent /fri", now)).toEqual({ title: "Pay the rent", due: "2026-11-20" });
     expect(readTask("Look at a/b", now)).toEqual({ title: "Look at a/b" });
     expect(readTask("Read /etc/hosts", now)).toEqual({ title: "Read /etc/hosts" });

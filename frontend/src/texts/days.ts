@@ -1,5 +1,5 @@
 import { currentLanguage, formatDay } from ".";
-import { plain } from "./plain";
+import { normalizeText } from "./textSearch";
 
 /** Returns today's date in the format of tasks, such as 2026-11-20. */
 export const today = (now = new Date()) =>
@@ -9,15 +9,15 @@ export const dayAfter = (days: number, now = new Date()) =>
   today(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 
 /** Names of the next days, in the user's language and in English. */
-function names(now: Date): [name: string, day: string][] {
+function dayNames(now: Date): [name: string, day: string][] {
   const found: [string, string][] = [];
   for (const language of [currentLanguage(), "en"]) {
     const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
     const weekday = new Intl.DateTimeFormat(language, { weekday: "long" });
-    for (const days of [0, 1, 2]) found.push([plain(relative.format(days, "day")), dayAfter(days, now)]);
+    for (const days of [0, 1, 2]) found.push([normalizeText(relative.format(days, "day")), dayAfter(days, now)]);
     for (let days = 1; days <= 7; days++) {
       const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
-      found.push([plain(weekday.format(day)), today(day)]);
+      found.push([normalizeText(weekday.format(day)), today(day)]);
     }
   }
   return found;
@@ -30,7 +30,7 @@ function dateOf(year: number, month: number, date: number): string | undefined {
 
 /** Parses a day such as "2026-11-20", "20.11.", "20. 11. 2027", "fri" or "tomorrow", also in the user's language. */
 export function readDay(text: string, now = new Date()): string | undefined {
-  const written = plain(text.trim());
+  const written = normalizeText(text.trim());
   const exact = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(written);
   if (exact) return dateOf(Number(exact[1]), Number(exact[2]), Number(exact[3]));
   const short = /^(\d{1,2})\.\s*(\d{1,2})\.?\s*(\d{4})?$/.exec(written);
@@ -40,7 +40,7 @@ export function readDay(text: string, now = new Date()): string | undefined {
     const day = dateOf(now.getFullYear(), month, date);
     return day && day < today(now) ? dateOf(now.getFullYear() + 1, month, date) : day;
   }
-  return written.length < 2 ? undefined : names(now).find(([name]) => name.startsWith(written))?.[1];
+  return written.length < 2 ? undefined : dayNames(now).find(([name]) => name.startsWith(written))?.[1];
 }
 
 /** Formats a time as "17:05". */
@@ -54,7 +54,7 @@ const times = new RegExp(
 
 /** Parses a time such as "0730", "7:30", "7" or "7.30 pm". Returns it as "07:30". */
 export function readTime(text: string): string | undefined {
-  const written = times.exec(plain(text.trim()));
+  const written = times.exec(normalizeText(text.trim()));
   if (!written) return;
   const [, hour, minute = "00", half] = written;
   const hours = half ? (Number(hour) % 12) + (half === "p" ? 12 : 0) : Number(hour);
@@ -71,16 +71,16 @@ export function readTask(text: string, now = new Date()): { title: string; due?:
 }
 
 /** Returns options for choosing a day. `none` is the label of an option for no day, whose value is "". */
-export const nextDays = (none?: string) => [
+export const dayOptions = (none?: string) => [
   ...(none === undefined ? [] : [{ value: "", label: none }]),
   ...[0, 1, 2, 3, 4, 5, 6, 7, 14].map((days) => ({ value: dayAfter(days), label: formatDay(dayAfter(days)) })),
 ];
 
 /** Adds the chosen day to the options if it is not among them. */
-export const withDay = (days: { value: string; label: string }[], due: string) =>
+export const includeDayOption = (days: { value: string; label: string }[], due: string) =>
   days.some(({ value }) => value === due) ? days : [...days, { value: due, label: formatDay(due) }];
 
-export function typedDay(text: string) {
+export function parseDayOptions(text: string) {
   const day = readDay(text);
   return day ? [{ value: day, label: formatDay(day), hint: day }] : [];
 }

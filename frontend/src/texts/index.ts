@@ -9,7 +9,7 @@ export type Language = keyof typeof languages;
 type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
 export type Table = Record<string, Translation>;
 
-export interface Words {
+export interface Translations {
   texts: Table;
   failures: Record<string, string>;
 }
@@ -18,7 +18,7 @@ export const isLanguage = (code: string | undefined): code is Language =>
   code !== undefined && Object.hasOwn(languages, code);
 
 /** Returns the stored language, or else the first of the system's languages that Tavrel supports. */
-export function firstLanguage(readChoice: () => string | null, preferred: readonly string[]): Language {
+export function detectLanguage(readChoice: () => string | null, preferred: readonly string[]): Language {
   try {
     const choice = readChoice() ?? undefined;
     if (isLanguage(choice)) return choice;
@@ -28,19 +28,19 @@ export function firstLanguage(readChoice: () => string | null, preferred: readon
   return preferred.map((tag) => tag.split("-")[0]?.toLowerCase()).find(isLanguage) ?? "en";
 }
 
-const none: Words = { texts: {}, failures: {} };
-const current = createStore<{ language: Language } & Words>({ language: "en", ...none });
+const none: Translations = { texts: {}, failures: {} };
+const current = createStore<{ language: Language } & Translations>({ language: "en", ...none });
 
-let wanted: Language = "en";
+let requested: Language = "en";
 
 export async function setLanguage(language: Language): Promise<void> {
-  wanted = language;
+  requested = language;
   const { texts, failures } = await words[language]().then(
     (module) => module.default,
     () => none,
   );
   // Another language may have been chosen while this one was loading.
-  if (wanted !== language) return;
+  if (requested !== language) return;
   current.set({ language, texts, failures });
   document.documentElement.lang = language;
 }
@@ -49,10 +49,10 @@ export const currentLanguage = () => current.get().language;
 export const currentFailures = () => current.get().failures;
 export const useLanguage = () => useStore(current, ({ language }) => language);
 
-const fill = (text: string, values: readonly (string | number)[]) =>
+const interpolate = (text: string, values: readonly (string | number)[]) =>
   values.length === 0 ? text : text.replace(/\{(\d)\}/g, (_, index) => String(values[Number(index)] ?? ""));
 
-function choose(english: string, czech: string, count = 0): string {
+function translate(english: string, czech: string, count = 0): string {
   const { language, texts } = current.get();
   if (language === "en") return english;
   if (language === "cs") return czech;
@@ -64,7 +64,7 @@ function choose(english: string, czech: string, count = 0): string {
 
 /** Returns a text in the user's language. The values replace `{0}`, `{1}` … */
 export const t = (english: string, czech: string, ...values: (string | number)[]): string =>
-  fill(choose(english, czech), values);
+  interpolate(translate(english, czech), values);
 
 /**
  * Returns a text with a number, which replaces `{0}`, in the right plural form. The English plural is the key in the
@@ -78,7 +78,7 @@ export function counted(
   const { language } = current.get();
   const english = language === "en" && count === 1 ? one : many;
   const czech = count === 1 ? single : count >= 2 && count <= 4 ? few : more;
-  return fill(choose(english, czech, count), [formatNumber(count)]);
+  return interpolate(translate(english, czech, count), [formatNumber(count)]);
 }
 
 /**
@@ -158,17 +158,17 @@ function useClock<Part>(select: (minute: number) => Part) {
 }
 
 /** Renders a component again every minute. Needed with `formatAgo()` in windows that stay open. */
-export const useMinute = () => useClock((minute) => minute);
+export const useMinuteTick = () => useClock((minute) => minute);
 
 /** Renders a component again when the computer's time zone has changed. */
-export const useZone = () => useClock(currentZone);
+export const useTimeZone = () => useClock(currentZone);
 
 /**
  * Shortens a name for use within a sentence. Cuts between code points and not between UTF-16 units, and after a word if
  * possible.
  */
-export function inShort(name: string, most = 60): string {
-  const cut = [...name].slice(0, most).join("");
+export function truncate(name: string, maxLength = 60): string {
+  const cut = [...name].slice(0, maxLength).join("");
   return cut === name ? name : `${cut.replace(/[\s,.:;-]*\s\S*$/, "")}…`;
 }
 
@@ -184,7 +184,7 @@ export const formatTime = (seconds: number) => formatDate(new Date(seconds * 100
 export const formatClock = (time: string) => formatDate(new Date(`2026-01-01T${time}`), { timeStyle: "short" });
 
 /** Returns the names of the weekdays, starting with Monday. */
-export const formatDays = (weekday: "narrow" | "short" | "long"): string[] => {
+export const weekdayNames = (weekday: "narrow" | "short" | "long"): string[] => {
   const format = formatOf(Intl.DateTimeFormat, { weekday, timeZone: "UTC" });
   return [5, 6, 7, 8, 9, 10, 11].map((day) => format.format(Date.UTC(2026, 0, day)));
 };
@@ -202,7 +202,7 @@ const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.
 const daysUntil = (date: Date, now: Date) => Math.round((midnight(date) - midnight(now)) / 86_400_000);
 
 /** Formats a future time as "today 14:05", "tomorrow 07:00", "Friday 07:00" or with the date. */
-export function formatComing(date: Date, now = new Date()): string {
+export function formatFutureTime(date: Date, now = new Date()): string {
   const days = daysUntil(date, now);
   const time = formatDate(date, { timeStyle: "short" });
   if (days < 2) return `${formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day")} ${time}`;
@@ -210,7 +210,7 @@ export function formatComing(date: Date, now = new Date()): string {
 }
 
 /** Formats a time as "31 Jan 2026, 14:05". */
-export const formatMoment = (seconds: number) =>
+export const formatDateTime = (seconds: number) =>
   formatDate(new Date(seconds * 1000), { dateStyle: "medium", timeStyle: "short" });
 
 /** Formats a past time as "now", "5 min ago", "yesterday" or the date. */

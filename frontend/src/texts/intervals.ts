@@ -6,6 +6,6 @@ export const hoursInWords = (hours: number) => inUnit(hours, "hour");
 
 export function intervalInWords(minutes: number): string {
   if (minutes === 60) return t("every hour", "každou hodinu");
-  const often = minutes % 60 === 0 ? inUnit(minutes / 60, "hour") : inUnit(minutes, "minute");
-  return t("every {0}", "každých {0}", often);
+  const interval = minutes % 60 === 0 ? inUnit(minutes / 60, "hour") : inUnit(minutes, "minute");
+  return t("every {0}", "každých {0}", interval);
 }

@@ -1,4 +1,4 @@
-import { Refusal, noAnswer } from "../bridge/call";
+import { BackendError, noAnswer } from "../bridge/call";
 import { currentFailures, t } from ".";
 
 type Pattern = [sentence: RegExp, words: string];
@@ -27,13 +27,16 @@ function patterns(failures: Record<string, string>): Pattern[] {
  * Translates a sentence of the back end for this system and the user's language with `failures.json`. Undefined if it
  * isn't listed.
  */
-function inWords(sentence: string): string | undefined {
+function translateMessage(sentence: string): string | undefined {
   const failures = currentFailures();
   if (Object.hasOwn(failures, sentence)) return failures[sentence];
   for (const [pattern, words] of patterns(failures)) {
     const named = pattern.exec(sentence);
     if (named)
-      return words.replace(/\{(\d)\}/g, (_, index) => inWords(named[Number(index) + 1]!) ?? named[Number(index) + 1]!);
+      return words.replace(
+        /\{(\d)\}/g,
+        (_, index) => translateMessage(named[Number(index) + 1]!) ?? named[Number(index) + 1]!,
+      );
   }
   return undefined;
 }
@@ -51,9 +54,9 @@ export function explain(problem: unknown): string {
       "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu.",
     );
   // Errors of the pages themselves can have the same wording as one of the back end.
-  const words = problem instanceof TypeError ? undefined : inWords(message);
-  const isForPerson = problem instanceof Refusal || typeof problem === "string";
-  const told = words ?? (isForPerson ? message : t("Something went wrong: {0}", "Něco se pokazilo: {0}", message));
+  const words = problem instanceof TypeError ? undefined : translateMessage(message);
+  const isForUser = problem instanceof BackendError || typeof problem === "string";
+  const text = words ?? (isForUser ? message : t("Something went wrong: {0}", "Něco se pokazilo: {0}", message));
   // The back end replaces credentials in the output of other programs with this word, in every language.
-  return told.replaceAll("[skryto]", t("[hidden]", "[skryto]"));
+  return text.replaceAll("[skryto]", t("[hidden]", "[skryto]"));
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
-import { Refusal } from "../bridge/call";
-import { counted, firstLanguage, formatAgo, formatDuration, inShort, localeOf, setLanguage, t } from ".";
+import { BackendError } from "../bridge/call";
+import { counted, detectLanguage, formatAgo, formatDuration, truncate, localeOf, setLanguage, t } from ".";
 import { explain } from "./problems";
 
 afterEach(() => setLanguage("en"));
@@ -20,7 +20,7 @@ test.each<[string, () => string | null, string[], string]>([
     "cs",
   ],
 ])("the language at the start: %s", (_, choice, preferred, expected) => {
-  expect(firstLanguage(choice, preferred)).toBe(expected);
+  expect(detectLanguage(choice, preferred)).toBe(expected);
 });
 
 test.each([
@@ -61,11 +61,11 @@ test.each([
   ["Donaudampfschifffahrtsgesellschaft", "Donaudampfschifffahrtsgesellsc…"],
   ["https://bakery.example/orders/2026", "https://bakery.example/orders/…"],
   ["🫖".repeat(31), `${"🫖".repeat(30)}…`],
-])("a long name inside a sentence ends after a word: %s", (name, short) => {
-  expect(inShort(name, 30)).toBe(short);
+])("a long name is truncated after a word: %s", (name, short) => {
+  expect(truncate(name, 30)).toBe(short);
 });
 
-test("a text that a table lacks stays English", async () => {
+test("a text without a translation stays English", async () => {
   await setLanguage("de");
   expect(t("Nobody has " + "translated {0}", "–", "this")).toBe("Nobody has translated this");
 });
@@ -90,17 +90,17 @@ test.each([
     "Restore point failed: fatal: not a git repository: '/profile/checkpoints/1'",
     "Bod obnovy nejde přečíst, proto se nic nezměnilo.",
   ],
-])("the back end's “%s” reaches the person as “%s”", async (sentence, words) => {
+])("the back end's message “%s” is shown as “%s”", async (sentence, words) => {
   await setLanguage("cs");
-  expect(explain(new Refusal(sentence))).toBe(words);
+  expect(explain(new BackendError(sentence))).toBe(words);
 });
 
-test("what is hidden in the words of other programs is called so in every language", async () => {
+test("the placeholder for hidden credentials is translated", async () => {
   await setLanguage("pl");
-  expect(explain(new Refusal("File [skryto] is missing"))).toBe("File [ukryto] is missing");
+  expect(explain(new BackendError("File [skryto] is missing"))).toBe("File [ukryto] is missing");
 });
 
-test("only the day before is yesterday, however few hours have passed since the one before that", () => {
+test("only the previous calendar day is called yesterday", () => {
   const at = (day: number, hour: number) => new Date(2026, 10, day, hour).getTime() / 1000;
   expect([at(15, 9), at(14, 18)].map((then) => formatAgo(then, at(16, 10)))).toEqual(["yesterday", "2 days ago"]);
 });

@@ -3,7 +3,7 @@ import { type Server, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect } from "vitest";
-import { home, open, page, patience, play, press, walk } from "./program";
+import { home, visit, page, timeout, scriptAgent, press, programTest } from "./program";
 
 /** Local service with the same API as OpenAI's. */
 let service: Server;
@@ -29,10 +29,10 @@ afterAll(() => service.close());
 
 const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).innerText);
 
-walk("a second and a third account are added by keyboard from the page of accounts", async () => {
+programTest("a second and a third account are added by keyboard from the page of accounts", async () => {
   await press("Connect Claude");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
-  await open("accounts");
+  await visit("accounts");
 
   await press("Add an account");
   await press("Use a key");
@@ -45,9 +45,9 @@ walk("a second and a third account are added by keyboard from the page of accoun
   await page.keyboard.press("Enter");
   await page.getByText(/A service on this computer · 2 models/).waitFor();
   expect(asked).toContain("Bearer key-of-mine");
-  await expect.poll(focused, { timeout: patience }).toBe("Add an account");
+  await expect.poll(focused, { timeout }).toBe("Add an account");
 
-  play(
+  scriptAgent(
     "[auth login]",
     "print Visit: https://claude.ai/oauth/authorize?code=true",
     "piece Paste code here > ",
@@ -58,13 +58,13 @@ walk("a second and a third account are added by keyboard from the page of accoun
   await press("Add an account");
   await press("Connect Claude");
   await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
-  play("[auth status]", `print {"loggedIn": true, "email": "adam@example.org"}`);
+  scriptAgent("[auth status]", `print {"loggedIn": true, "email": "adam@example.org"}`);
   await press("Continue");
   await page.getByText("connected", { exact: true }).nth(2).waitFor();
-  await expect.poll(focused, { timeout: patience }).toBe("Add an account");
+  await expect.poll(focused, { timeout }).toBe("Add an account");
 });
 
-walk("a mistyped address is mended, and another host gets its key only from the person", async () => {
+programTest("a mistyped address is corrected, and a changed address doesn't get the saved key", async () => {
   const { port } = service.address() as AddressInfo;
   const host = `http://127.0.0.1:${port}`;
   const accounts = page.locator("main li, main [class*=entry]");
@@ -84,14 +84,14 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await page.getByRole("alert").waitFor();
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
-  await expect.poll(() => accounts.count(), { timeout: patience }).toBe(before);
+  await expect.poll(() => accounts.count(), { timeout }).toBe(before);
 
   await use("http://127.0.0.1:1/v1");
   await page.getByRole("alert").waitFor();
   await address.fill(`${host}/elsewhere`);
   await page.keyboard.press("Enter");
   await page.getByText("lists no models", { exact: true }).waitFor();
-  await expect.poll(() => accounts.count(), { timeout: patience }).toBe(before + 1);
+  await expect.poll(() => accounts.count(), { timeout }).toBe(before + 1);
 
   await press("More for AI on this computer 2");
   await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
@@ -107,7 +107,7 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await address.fill(`http://localhost:${port}/v1`);
   await page.getByText("The saved key belongs to another address").waitFor();
   await address.press("Enter");
-  await expect.poll(() => asked, { timeout: patience }).toEqual([undefined]);
+  await expect.poll(() => asked, { timeout }).toEqual([undefined]);
 
   await press("More for AI on this computer 2");
   await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
@@ -124,8 +124,8 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   expect(await page.getByText("not connected", { exact: true }).count()).toBe(0);
 });
 
-walk("the models of all accounts stand in one list, and the button names the chosen one", async () => {
-  await open("chat/new");
+programTest("the models of all accounts are in one list, and the button shows the selected one", async () => {
+  await visit("chat/new");
   await page.getByRole("button", { name: "Model Automatic" }).press("Enter");
   await page.keyboard.type("large");
   await page.keyboard.press("Enter");
@@ -139,44 +139,47 @@ walk("the models of all accounts stand in one list, and the button names the cho
   await page.getByRole("textbox", { name: "Write to Claude" }).waitFor();
 });
 
-walk("an answer that the end of a sign-in cut off leads to the accounts, where it is renewed", async () => {
-  const status = (told: object) => ["[auth status]", `print ${JSON.stringify(told)}`];
-  const failure = { type: "result", is_error: true, result: "Failed to authenticate: OAuth session expired" };
-  play("read", `print ${JSON.stringify(failure)}`);
-  await open("chat/new");
-  await page.getByRole("textbox", { name: "Write what you need" }).fill("And who are you?");
-  await page.keyboard.press("Enter");
-  await press("Go to accounts");
-  const expired = page.getByText("sign-in expired", { exact: true });
-  await expired.waitFor();
+programTest(
+  "an answer that failed because of an expired sign-in links to the accounts, where it is renewed",
+  async () => {
+    const status = (printed: object) => ["[auth status]", `print ${JSON.stringify(printed)}`];
+    const failure = { type: "result", is_error: true, result: "Failed to authenticate: OAuth session expired" };
+    scriptAgent("read", `print ${JSON.stringify(failure)}`);
+    await visit("chat/new");
+    await page.getByRole("textbox", { name: "Write what you need" }).fill("And who are you?");
+    await page.keyboard.press("Enter");
+    await press("Go to accounts");
+    const expired = page.getByText("sign-in expired", { exact: true });
+    await expired.waitFor();
 
-  const logIn = ["[auth login]", "print Visit: https://claude.ai/oauth/authorize?code=true", "read"];
-  play(...logIn, ...status({ loggedIn: false }));
-  await press("Add an account");
-  await press("Connect Claude"); // adds another account instead of connecting the expired one
-  const another = page.getByRole("dialog", { name: "Sign in to Claude 3" });
-  await another.waitFor();
-  await open("chat/new"); // like leaving the page with the palette
-  await open("accounts");
-  await page.getByText("Claude 3").waitFor({ state: "detached" });
-  await press("Add an account");
-  await press("Connect Claude");
-  await another.waitFor();
-  await page.keyboard.press("Escape");
-  await another.waitFor({ state: "detached" });
-  await page.keyboard.press("Escape");
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+    const logIn = ["[auth login]", "print Visit: https://claude.ai/oauth/authorize?code=true", "read"];
+    scriptAgent(...logIn, ...status({ loggedIn: false }));
+    await press("Add an account");
+    await press("Connect Claude"); // adds another account instead of connecting the expired one
+    const another = page.getByRole("dialog", { name: "Sign in to Claude 3" });
+    await another.waitFor();
+    await visit("chat/new"); // like leaving the page with the palette
+    await visit("accounts");
+    await page.getByText("Claude 3").waitFor({ state: "detached" });
+    await press("Add an account");
+    await press("Connect Claude");
+    await another.waitFor();
+    await page.keyboard.press("Escape");
+    await another.waitFor({ state: "detached" });
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  play(...logIn, ...status({ loggedIn: false }));
-  await press("Connect");
-  await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
-  play(...status({ loggedIn: true, email: "ivo@example.org" }));
-  await press("Continue");
-  await page.getByText(/ivo@example.org/).waitFor();
-  await expired.waitFor({ state: "detached" });
-});
+    scriptAgent(...logIn, ...status({ loggedIn: false }));
+    await press("Connect");
+    await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
+    scriptAgent(...status({ loggedIn: true, email: "ivo@example.org" }));
+    await press("Continue");
+    await page.getByText(/ivo@example.org/).waitFor();
+    await expired.waitFor({ state: "detached" });
+  },
+);
 
-walk("a program that knows only by asking that its sign-in has ended is signed in again", async () => {
+programTest("a program that detects an expired sign-in only on a request can be signed in again", async () => {
   const programs = join(home, "programs");
   const ended = { id: 2, error: { message: "Your refresh token has expired. Please log out and sign in again." } };
   const signIn = ["[login status]", "[login]", "print https://auth.openai.com/codex/device", "print ABCD-1234", "read"];
@@ -193,27 +196,27 @@ walk("a program that knows only by asking that its sign-in has ended is signed i
     await page.getByRole("dialog", { name: "Sign in to ChatGPT" }).getByText("ABCD-1234").waitFor();
   };
   await checks();
-  await open("chat/new"); // leaving the page, as with the palette, must not keep the account busy
+  await visit("chat/new"); // leaving the page, as with the palette, must not keep the account busy
   await page.getByRole("textbox", { name: "Write what you need" }).waitFor();
-  await open("accounts");
+  await visit("accounts");
   await checks();
   await page.keyboard.press("Escape");
 });
 
-walk("an account that has refused work says until when", async () => {
+programTest("an account that rejects requests shows until when", async () => {
   const limit = { status: "rejected", rateLimitType: "five_hour", resetsAt: Math.round(Date.now() / 1000) + 7200 };
-  const told = [
+  const events = [
     { type: "rate_limit_event", rate_limit_info: limit },
     { type: "result", is_error: true, result: "You've hit your 5-hour limit" },
   ];
-  play("read", ...told.map((event) => `print ${JSON.stringify(event)}`));
-  await open("chat/new");
+  scriptAgent("read", ...events.map((event) => `print ${JSON.stringify(event)}`));
+  await visit("chat/new");
   await page.getByRole("textbox", { name: "Write what you need" }).fill("And you?");
   await page.keyboard.press("Enter");
   await page
     .getByRole("alert")
     .getByText(/wait until it renews/)
     .waitFor();
-  await open("accounts");
+  await visit("accounts");
   await page.getByText(/^Limit reached/).waitFor();
 });

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, visit } from "./pages";
+import { connected, pageErrors, open, page, visit } from "./pages";
 
 const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
 
-test("an agent asks before it starts and before it acts, and its changes can be taken back, by keyboard alone", async () => {
+test("a run is started, approved and undone by keyboard", async () => {
   const records = sample(3);
   const inCopy = records.tasks!.find(({ pendingMerge }) => pendingMerge);
   Object.assign(inCopy!, { agentId: "cleo", projectId: undefined, finishedAt: Date.now() });
@@ -35,7 +35,7 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await page.getByRole("dialog").getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByRole("main").getByText("3 files are back to how they were before.").waitFor();
   expect(await page.getByRole("list", { name: "Chats" }).innerText()).toContain("Change the tax to 21 %");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 /** Waits until no button ignores clicks anymore. */
@@ -52,7 +52,7 @@ function withCopy() {
   return records;
 }
 
-test("whoever looks at the changes in a copy can apply them, also right after scrolling through them", async () => {
+test("changes in a separate copy can be applied, also right after scrolling", async () => {
   const records = withCopy();
   const run = records.tasks![0];
   const applied: string[] = [];
@@ -76,10 +76,10 @@ test("whoever looks at the changes in a copy can apply them, also right after sc
   await expect.poll(async () => (await apply.boundingBox())!.y).toBe(y + 50);
   await page.mouse.click(x + 10, y + 60);
   await expect.poll(() => applied).toEqual([run.id]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the second half of a double click undoes nothing that the first has just done", async () => {
+test("the second click of a double click doesn't undo the first one", async () => {
   const records = withCopy();
   const done: string[] = [];
   const change = (what: string, run: object, more: object) => (done.push(what), Object.assign(run, more));
@@ -103,7 +103,7 @@ test("the second half of a double click undoes nothing that the first has just d
   await page.getByRole("dialog").getByRole("button", { name: "Undo" }).click();
   await clickAtOnce("Bring them back");
   expect(done).toEqual(["apply", "undo"]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("changes can be undone even if they could not be listed", async () => {
@@ -122,10 +122,10 @@ test("changes can be undone even if they could not be listed", async () => {
   await page.getByRole("dialog").getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByRole("button", { name: "Bring them back" }).waitFor();
   expect(undone).toEqual([run.id]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what is written while an agent works reaches it, and a stopped answer keeps what had come", async () => {
+test("messages to a working agent are delivered, and a stopped answer keeps its text", async () => {
   await open(sample(3));
   await visit("chat/new/cleo");
   const field = page.getByRole("textbox", { name: /Cleo/ });
@@ -140,10 +140,10 @@ test("what is written while an agent works reaches it, and a stopped answer keep
   expect(await lastAnswer().innerText()).toContain("Three steps");
   await page.getByRole("button", { name: "Continue" }).click();
   await page.getByText("Continue where you left off.").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the window asks before it stops an agent at work, and closes without a word when nobody works", async () => {
+test("closing the window asks for confirmation only while an agent is working", async () => {
   await open(sample(3));
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   await visit("chat/new/cleo");
@@ -159,10 +159,10 @@ test("the window asks before it stops an agent at work, and closes without a wor
   await page.getByRole("button", { name: "Stop" }).last().click();
   await page.getByRole("main").getByText("You stopped this answer.").waitFor();
   expect(await mayClose()).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the window asks before what was written into a form is lost, and leads back to it", async () => {
+test("closing the window with unsaved changes asks for confirmation, and leads back to the form", async () => {
   await open(sample(3));
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   await visit("agents/new");
@@ -178,10 +178,10 @@ test("the window asks before what was written into a form is lost, and leads bac
   await page.getByRole("button", { name: "Cancel" }).first().press("Enter");
   await name.waitFor({ state: "detached" });
   expect(await mayClose()).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the window asks for a contact, a card and a dialog, until what was written there is saved or taken back", async () => {
+test("closing the window asks about unsaved contacts, cards and dialogs", async () => {
   const records = sample(3);
   await open(records);
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
@@ -228,10 +228,10 @@ test("the window asks for a contact, a card and a dialog, until what was written
   await page.keyboard.press("Escape");
   await field("Name").waitFor({ state: "detached" });
   expect(await mayClose()).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a double press on the first question before closing does not answer the next one", async () => {
+test("a double click on one confirmation doesn't answer the next one", async () => {
   await open(sample(3));
   await page.evaluate(() => {
     addEventListener("beforeunload", () => (document.body.dataset.closed = "yes"));
@@ -247,10 +247,10 @@ test("a double press on the first question before closing does not answer the ne
   await page.getByRole("button", { name: "Stop them and close" }).dblclick();
   await page.getByRole("dialog", { name: "Changes aren't saved yet" }).waitFor();
   expect(await page.locator("body[data-closed]").count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a press that was meant for something else answers no question", async () => {
+test("a new approval question ignores clicks that were meant for the previous one or come while it moves", async () => {
   const answered: string[] = [];
   const ask = (id: string) => ({ id, tool: "Bash", input: JSON.stringify({ command: `rm ${id}` }), at: 0 });
   const records = sample(3);
@@ -296,7 +296,7 @@ test("a press that was meant for something else answers no question", async () =
   await expect.poll(() => answered).toEqual(["one", "two"]);
 });
 
-test("a new agent comes with a face, and the person may choose another one and a project by keyboard", async () => {
+test("a new agent has a face, and another one and a project are selected by keyboard", async () => {
   const records: Record<string, object[]> = { ...connected(), projects: [{ id: "shop", name: "Tea shop" }] };
   await open(records);
   await visit("agents/new");
@@ -312,19 +312,19 @@ test("a new agent comes with a face, and the person may choose another one and a
   await page.getByRole("button", { name: "Create the agent" }).first().press("Enter");
   await page.getByText("Rosa is ready").waitFor();
   expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi", projects: ["shop"] }]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("skills that are looked for from an agent's page are for this agent", async () => {
+test("the skills page, opened from an agent, preselects this agent", async () => {
   await open(sample(3));
   await visit("agents/cleo");
   await page.getByRole("button", { name: "Find skills" }).press("Enter");
   await page.getByRole("button", { name: "View the first one" }).press("Enter");
   await page.getByRole("button", { name: "Give it to Cleo" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("work that waits for a folder says who is at work there", async () => {
+test("a run that waits for a folder names the agent that is using it", async () => {
   const records = sample(3);
   const work = { ...records.tasks![1], pendingMerge: false, executionMode: "work", workingFolderCanonical: "/shop" };
   records.tasks = [
@@ -334,10 +334,10 @@ test("work that waits for a folder says who is at work there", async () => {
   await open(records);
   await visit("work");
   await page.getByText("Waiting for Ben to finish in the same folder…").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the office shows who works on what, and leads there", async () => {
+test("the office shows the agents' current runs with links to them", async () => {
   const records = sample(3);
   records.tasks = [
     { ...records.tasks![1], id: "r", agentId: "ben", status: "running", pendingMerge: false, chatPrompt: "Tax" },
@@ -348,10 +348,10 @@ test("the office shows who works on what, and leads there", async () => {
   await office.getByRole("link", { name: "Ben Tax" }).waitFor();
   await office.getByRole("link", { name: "Cleo" }).press("Enter");
   await page.getByRole("textbox", { name: "Write to Cleo" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("who becomes the lead of a team no longer helps in it", async () => {
+test("an agent that becomes the team's lead is no longer a member", async () => {
   const teams: { leadAgentId: string; workerAgentIds: string[] }[] = [];
   await open(sample(3), {
     team_action: ({ payload }) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { boards } from "../../dev/boards";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience, visit } from "./pages";
+import { pageErrors, open, page, timeout, visit } from "./pages";
 
 const show = (place: string) => visit(`projects/boards${place}`);
 const card = (name: string | RegExp) => page.getByRole("list", { name: "Cards" }).getByRole("button", { name });
@@ -21,7 +21,7 @@ const drop = (selector: string, data: Record<string, string>) =>
     [selector, data] as const,
   );
 
-test("pictures, links and texts are thrown on a board, and what can't come says why", async () => {
+test("pictures, links and texts are dropped on a board, and failed ones show the reason", async () => {
   await open(sample(5));
   await show("");
   await page.getByRole("button", { name: "New board" }).press("Enter");
@@ -70,10 +70,10 @@ test("pictures, links and texts are thrown on a board, and what can't come says 
   await page.getByRole("link", { name: /^Garden/ }).waitFor();
   await drop("a[href$=garden]", { "text/plain": "Plums" });
   await page.getByText("19 cards · Tea shop").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("cards are moved by the keyboard, and one that was removed is deleted only when nobody wants it back", async () => {
+test("cards are moved by keyboard, and a removed one is deleted only when undo has expired", async () => {
   const records = { ...sample(5), boards: boards() };
   const garden = records.boards[0];
   const titles = () => garden.cards.map(({ title }: { title?: string }) => title);
@@ -81,14 +81,12 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   await show("/vision-board:garden");
   const word = card("Unhurried");
   await word.press("Alt+ArrowLeft");
-  await expect.poll(() => titles().indexOf("Unhurried"), { timeout: patience }).toBe(1);
+  await expect.poll(() => titles().indexOf("Unhurried"), { timeout }).toBe(1);
   expect(await word.evaluate((button) => button === document.activeElement)).toBe(true);
   await page.getByRole("button", { name: "Place cards freely" }).press("Enter");
   await page.getByRole("button", { name: "Place cards freely", pressed: true }).waitFor();
   await word.press("Alt+ArrowDown");
-  await expect
-    .poll(() => garden.cards.every(({ y }: { y?: number }) => y !== undefined), { timeout: patience })
-    .toBe(true);
+  await expect.poll(() => garden.cards.every(({ y }: { y?: number }) => y !== undefined), { timeout }).toBe(true);
 
   const remove = async () => {
     await word.press("Enter");
@@ -101,11 +99,11 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   await word.waitFor({ state: "detached" });
   expect(titles()).toContain("Unhurried");
   await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
-  await expect.poll(titles, { timeout: patience }).not.toContain("Unhurried");
-  expect(faults).toEqual([]);
+  await expect.poll(titles, { timeout }).not.toContain("Unhurried");
+  expect(pageErrors).toEqual([]);
 });
 
-test("what is written on a card is saved on the way to another, and when it is closed", async () => {
+test("changes to a card are saved when the user opens another one or closes it", async () => {
   const records = { ...sample(5), boards: boards() };
   await open(records);
   await show("/vision-board:garden");
@@ -130,10 +128,10 @@ test("what is written on a card is saved on the way to another, and when it is c
   }
   await page.getByRole("button", { name: "Undo" }).last().press("Enter");
   expect(await title.inputValue()).toBe("Buy seeds");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a board that was arranged on a large screen can be read on a small one", async () => {
+test("a board that was arranged on a large screen is readable on a small one", async () => {
   const garden = boards()[0]!;
   const note = Array.from({ length: 40 }, () => "tulips").join(" ");
   garden.cards = Array.from({ length: 24 }, (_, at) => ({ id: `${at}`, kind: "note", title: `Note ${at}`, note }));
@@ -145,7 +143,7 @@ test("a board that was arranged on a large screen can be read on a small one", a
   await page.getByRole("button", { name: "Place cards freely", pressed: true }).waitFor();
   await card(/^Note 23/).press("Alt+ArrowDown");
   const isPlaced = ({ y }: { y?: number }) => y !== undefined;
-  await expect.poll(() => garden.cards.every(isPlaced), { timeout: patience }).toBe(true);
+  await expect.poll(() => garden.cards.every(isPlaced), { timeout }).toBe(true);
   const hidden = () =>
     page.getByRole("list", { name: "Cards" }).evaluate((list) => {
       const all = [...list.children].map((one) => one.getBoundingClientRect());
@@ -159,11 +157,11 @@ test("a board that was arranged on a large screen can be read on a small one", a
     });
   for (const width of [1500, small.width]) {
     await page.setViewportSize({ width, height: small.height });
-    await expect.poll(hidden, { timeout: patience }).toBe(0);
+    await expect.poll(hidden, { timeout }).toBe(0);
   }
 });
 
-test("a card falls where it is let go, though others come meanwhile, and a removed one comes back to its place", async () => {
+test("a card is dropped in the right place even if others are added meanwhile, and a restored one returns to its position", async () => {
   const records = { ...sample(5), boards: boards() };
   const garden = records.boards[0];
   await open(records);
@@ -185,7 +183,7 @@ test("a card falls where it is let go, though others come meanwhile, and a remov
     await card(title).waitFor();
   }
   await page.mouse.up();
-  await expect.poll(() => garden.cards[0], { timeout: patience }).toBe(carried);
+  await expect.poll(() => garden.cards[0], { timeout }).toBe(carried);
 
   // A fast drag leaves the list with its first movement. The card must not follow the pointer after the drop.
   const [x, y] = await middleOf(carried);
@@ -202,7 +200,7 @@ test("a card falls where it is let go, though others come meanwhile, and a remov
   await card("Unhurried").press("Delete");
   await card("Unhurried").waitFor({ state: "detached" });
   await card("Two more").press("Alt+ArrowUp");
-  await expect.poll(() => placeOf("Two more"), { timeout: patience }).toBeLessThan(garden.cards.length - 1);
+  await expect.poll(() => placeOf("Two more"), { timeout }).toBeLessThan(garden.cards.length - 1);
   await page.getByRole("button", { name: "Undo" }).press("Enter");
   await card("Unhurried").waitFor();
   expect(placeOf("Unhurried")).toBe(place);
@@ -214,10 +212,10 @@ test("a card falls where it is let go, though others come meanwhile, and a remov
   await page.getByRole("heading", { name: "Boards", exact: true }).waitFor();
   await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
   await page.getByRole("status").getByRole("listitem").waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a picture that an agent has named is fetched when the person says so, with its whole address in sight", async () => {
+test("a picture that an agent has added by its address is downloaded only after the user has seen the address", async () => {
   const records = { ...sample(5), boards: boards() };
   const url = `https://photos.example/bench.jpg?from=${"abc".repeat(60)}`;
   records.boards[0].cards.unshift({ id: "a1", kind: "link", title: "A bench in the sun", url, unloaded: true });
@@ -230,10 +228,10 @@ test("a picture that an agent has named is fetched when the person says so, with
   await card(/Picture/)
     .first()
     .waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a board gives the Reception a card of the day, which leads back to it", async () => {
+test("the Reception shows a card of the day from a board, with a link to it", async () => {
   await open(sample(5));
   await show("/vision-board:garden");
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");
@@ -244,5 +242,5 @@ test("a board gives the Reception a card of the day, which leads back to it", as
   await visit("reception");
   await page.getByRole("button", { name: "Forget-me-nots along the path" }).press("Enter");
   await page.getByRole("heading", { name: "Garden behind the shop" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -3,15 +3,15 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { home, open, page, patience, play, press, walk, workspace } from "./program";
+import { home, visit, page, timeout, scriptAgent, press, programTest, workspace } from "./program";
 
 const opensPage = JSON.stringify({
   type: "assistant",
   message: { content: [{ type: "tool_use", name: "mcp__tavrel_browser__navigate_page", input: {} }] },
 });
 
-walk(
-  "a person watches an agent in its browser, takes over and hands the page back",
+programTest(
+  "the user watches an agent's browser, takes over and returns control",
   async () => {
     // Chromium can't use its sandbox as root, and the app never turns that off.
     const chromium = join(home, "programs/chromium");
@@ -34,10 +34,10 @@ walk(
       value: { id: "ada", name: "Ada", role: "x", accountId: account.id, permission: "full", autoApprove: true },
     });
     const chat = await workspace("newConversation", { accountId: account.id, agentId: "ada", projectId: "" });
-    await open(`chat/${chat.id}`);
+    await visit(`chat/${chat.id}`);
     await page.reload();
 
-    play("read", `print ${opensPage}`, "sleep 1000");
+    scriptAgent("read", `print ${opensPage}`, "sleep 1000");
     await page.setViewportSize({ width: 1200, height: 800 });
     await page.getByRole("textbox", { name: "Write to Ada" }).fill("Order the parcels");
     await page.keyboard.press("Enter");
@@ -46,13 +46,13 @@ walk(
     await page.getByText("Ada has stopped. The page is yours.").waitFor();
 
     const address = page.getByRole("textbox", { name: "Address, or what to search for" });
-    await expect.poll(() => address.inputValue(), { timeout: patience }).not.toBe(""); // the browser is open
+    await expect.poll(() => address.inputValue(), { timeout }).not.toBe(""); // the browser is open
     await address.fill(`127.0.0.1:${(site.address() as AddressInfo).port}`);
     await address.press("Enter");
-    await expect.poll(() => written, { timeout: patience }).toContain("here");
+    await expect.poll(() => written, { timeout }).toContain("here");
     await page.locator("canvas").click();
     await page.keyboard.type("14 parcels");
-    await expect.poll(() => written, { timeout: patience }).toContain("14 parcels");
+    await expect.poll(() => written, { timeout }).toContain("14 parcels");
 
     await press("Let Ada continue");
     await page.getByText("Continue where you left off.").waitFor();

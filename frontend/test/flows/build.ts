@@ -9,11 +9,11 @@ const changed = (path: string) => statSync(path).mtimeMs;
 /** Whether `dist`, which the program's build has created, is newer than everything that it was made from. */
 function isFresh(): boolean {
   if (!existsSync("dist/build-info.json")) return false;
-  const below = ["src", "public"].flatMap((folder) =>
+  const sourceFiles = ["src", "public"].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: "utf8" }).map((path) => join(folder, path)),
   );
-  const beside = readdirSync(".").filter((name) => name.includes("."));
-  return [...below, ...beside].every((path) => changed(path) <= changed("dist/build-info.json"));
+  const configFiles = readdirSync(".").filter((name) => name.includes("."));
+  return [...sourceFiles, ...configFiles].every((path) => changed(path) <= changed("dist/build-info.json"));
 }
 
 /** Gives the flow tests their own copy of the built pages, so that another build can't remove them meanwhile. */

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { chatCommands } from "../../dev/chats";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience, visit } from "./pages";
+import { pageErrors, open, page, timeout, visit } from "./pages";
 
-test("a refused message stays, no try of it leaves an empty chat behind, and who has gone elsewhere is told", async () => {
+test("a rejected message is kept without creating an empty chat, and reported on other pages", async () => {
   let opened = 0;
   let refuse = () => {};
   let refusal = Promise.resolve();
@@ -20,7 +20,7 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   await field.press("Enter");
   await page.getByRole("alert").getByText("not connected").waitFor();
   await field.press("Enter");
-  await expect.poll(() => opened, { timeout: patience }).toBe(2);
+  await expect.poll(() => opened, { timeout }).toBe(2);
   await page.getByRole("alert").waitFor();
   expect(await field.inputValue()).toBe("Important words");
   const chats = page.getByRole("list", { name: "Chats" }).getByRole("listitem");
@@ -29,12 +29,12 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   await page.getByRole("radio", { name: "Ben" }).press(" ");
   const toBen = page.getByRole("textbox", { name: "Write to Ben" });
   await toBen.press("Enter");
-  await expect.poll(() => opened, { timeout: patience }).toBe(3);
-  await expect.poll(() => chats.count(), { timeout: patience }).toBe(4);
+  await expect.poll(() => opened, { timeout }).toBe(3);
+  await expect.poll(() => chats.count(), { timeout }).toBe(4);
 
   refusal = new Promise((done) => (refuse = done));
   await toBen.press("Enter");
-  await expect.poll(() => opened, { timeout: patience }).toBe(4);
+  await expect.poll(() => opened, { timeout }).toBe(4);
   await visit("plan");
   await toBen.waitFor({ state: "detached" });
   refuse();
@@ -42,10 +42,10 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   await visit("chat/new/ada");
   await toBen.waitFor();
   await visit("chat/chat-2");
-  await expect.poll(() => chats.count(), { timeout: patience }).toBe(3);
+  await expect.poll(() => chats.count(), { timeout }).toBe(3);
 });
 
-test("a begun message keeps its agent, and can be sent although that and its account were deleted meanwhile", async () => {
+test("a draft keeps its agent, and can be sent after the agent and its account were deleted", async () => {
   const records = sample(3);
   records.accounts!.push({ ...records.accounts![0], id: "spare", alias: "Spare" });
   await open(records);
@@ -55,7 +55,7 @@ test("a begun message keeps its agent, and can be sent although that and its acc
   await visit("plan");
   await page.reload();
   await visit("chat/new");
-  await expect.poll(() => toBen.inputValue(), { timeout: patience }).toBe("Important words");
+  await expect.poll(() => toBen.inputValue(), { timeout }).toBe("Important words");
   await page.getByRole("button", { name: /^Model/ }).press("Enter");
   await page.getByRole("option", { name: "Account default" }).last().click();
   await page.getByRole("button", { name: "Model Spare" }).waitFor();
@@ -69,7 +69,7 @@ test("a begun message keeps its agent, and can be sent although that and its acc
   await page.getByRole("article").getByText("Important words").waitFor();
 });
 
-test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {
+test("sending a message doesn't take the user back from another page, and keeps the next draft", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
   const sent: string[] = [];
@@ -99,10 +99,10 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
   await expect.poll(() => field.inputValue()).toBe("of tins");
   expect(sent).toEqual(["Raise the price", "Cut the price"]);
   expect(await page.evaluate(() => location.hash)).toBe("#/chat/chat-2");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what is written on while the first message opens its chat goes on there", async () => {
+test("text that is typed while the first message is being sent moves to the new chat", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
   await open(sample(3), {
@@ -123,10 +123,10 @@ test("what is written on while the first message opens its chat goes on there", 
   await visit("chat/new/ben");
   await page.getByRole("heading", { name: "What needs doing?" }).waitFor();
   expect(await field.inputValue()).toBe("");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever begins the next chat while the first message of one is on its way writes to whom they choose", async () => {
+test("the next new chat keeps its own recipient while the previous message is being sent", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
   const sent: string[] = [];
@@ -142,18 +142,18 @@ test("whoever begins the next chat while the first message of one is on its way 
   await page.getByRole("radio", { name: /^Ben/ }).check({ force: true });
   await field.fill("Raise the price");
   await field.press("Enter");
-  await expect.poll(() => sent.length, { timeout: patience }).toBe(1);
+  await expect.poll(() => sent.length, { timeout }).toBe(1);
   await page.keyboard.press("Control+n");
   arrive();
-  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("");
+  await expect.poll(() => field.inputValue(), { timeout }).toBe("");
   await page.getByRole("radio", { name: /^Ada/ }).check({ force: true });
   await field.fill("Read my letter");
   await field.press("Enter");
-  await expect.poll(() => sent, { timeout: patience }).toEqual(["ben: Raise the price", "ada: Read my letter"]);
-  expect(faults).toEqual([]);
+  await expect.poll(() => sent, { timeout }).toEqual(["ben: Raise the price", "ada: Read my letter"]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a message that is being written anew stays as it is while the person reads on and looks elsewhere", async () => {
+test("an edited message is kept while the user scrolls and visits other pages", async () => {
   const records = sample(3);
   records.messages = Array.from({ length: 60 }, (_, at) => {
     const [role, text] = at % 2 ? ["assistant", "Because.\n\n".repeat(12)] : ["user", `Question ${at}`];
@@ -162,35 +162,35 @@ test("a message that is being written anew stays as it is while the person reads
   await open(records);
   const chat = () => visit("chat/chat-2");
   await chat();
-  const anew = page.getByRole("textbox", { name: "Your message" });
+  const messageField = page.getByRole("textbox", { name: "Your message" });
   const last = page.getByRole("article").getByText("Question 58");
   await last.waitFor();
   await page.getByRole("button", { name: "Edit" }).last().press("Enter");
-  await anew.fill("");
-  await anew.fill("Another question");
+  await messageField.fill("");
+  await messageField.fill("Another question");
   const field = page.getByRole("textbox", { name: /^Write to/ });
   const hasFocus = (field: Element) => field === document.activeElement;
   await field.fill("Go on");
   await field.press("Enter");
-  await anew.waitFor({ state: "detached" });
-  await anew.waitFor();
+  await messageField.waitFor({ state: "detached" });
+  await messageField.waitFor();
   expect(await field.evaluate(hasFocus)).toBe(true);
   await page.getByRole("article").last().hover();
   await page.mouse.wheel(0, -100_000);
-  await anew.waitFor({ state: "detached" });
+  await messageField.waitFor({ state: "detached" });
   await visit("plan");
   await page.getByRole("heading", { name: "Tasks" }).waitFor();
   await chat();
-  await anew.waitFor();
-  expect(await anew.inputValue()).toBe("Another question");
-  expect(await anew.evaluate(hasFocus)).toBe(false);
+  await messageField.waitFor();
+  expect(await messageField.inputValue()).toBe("Another question");
+  expect(await messageField.evaluate(hasFocus)).toBe(false);
   await page.getByRole("button", { name: "Cancel" }).press("Enter");
   await last.waitFor();
   await page.getByRole("button", { name: "Edit" }).last().press("Enter");
-  await anew.press("Enter");
-  await anew.waitFor({ state: "detached" });
+  await messageField.press("Enter");
+  await messageField.waitFor({ state: "detached" });
   expect(await field.evaluate(hasFocus)).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 const longChat = () =>
@@ -199,7 +199,7 @@ const longChat = () =>
     return { id: `m${at}`, conversationId: "chat-2", role, text, timestamp: at + 1 };
   });
 
-test("a long chat opens at its end, what was said before comes as the person goes back, and all of it is found", async () => {
+test("a long chat opens at its end, loads earlier messages while scrolling, and can be searched completely", async () => {
   const records = sample(3);
   records.messages = longChat();
   await open(records);
@@ -210,7 +210,7 @@ test("a long chat opens at its end, what was said before comes as the person goe
   expect(await shown()).toBeLessThan(600);
 
   await chat.evaluate((list) => list.parentElement!.scrollTo({ top: 0 }));
-  await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2000);
+  await expect.poll(shown, { timeout }).toBeGreaterThan(2000);
   await chat.getByText("Because 4501.").waitFor();
   expect(await chat.getByText("Because 4501.").isVisible()).toBe(true);
   const toLatest = page.getByRole("button", { name: "Jump to latest" });
@@ -220,7 +220,7 @@ test("a long chat opens at its end, what was said before comes as the person goe
   await field.fill("And now?");
   await field.press("Enter");
   await chat.getByText("And now?").waitFor();
-  await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2500);
+  await expect.poll(shown, { timeout }).toBeGreaterThan(2500);
   await toLatest.waitFor({ state: "detached" });
 
   // An approval below the chat closes, and the answer grows before the browser reports the new scroll position.
@@ -244,12 +244,12 @@ test("a long chat opens at its end, what was said before comes as the person goe
   await page.getByRole("searchbox", { name: "Search this chat" }).fill("good morning");
   await chat.getByText("Good morning").waitFor();
   expect(await shown()).toBeGreaterThan(5000);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a long chat that was written anew from an early message shows the way from its beginning", async () => {
+test("a long chat with an edited early message shows the current branch from its beginning", async () => {
   const records = sample(3);
-  const anew = {
+  const edited = {
     id: "anew",
     parentId: "m3",
     conversationId: "chat-2",
@@ -257,21 +257,26 @@ test("a long chat that was written anew from an early message shows the way from
     text: "Or else?",
     timestamp: 6000,
   };
-  const since = Array.from({ length: 200 }, (_, at) => ({ ...anew, id: `a${at}`, parentId: null, text: `And ${at}` }));
-  records.messages = [...longChat(), anew, ...since];
+  const since = Array.from({ length: 200 }, (_, at) => ({
+    ...edited,
+    id: `a${at}`,
+    parentId: null,
+    text: `And ${at}`,
+  }));
+  records.messages = [...longChat(), edited, ...since];
   await open(records);
   await visit("chat/chat-2");
   const chat = page.getByRole("list", { name: "Conversation" });
   await chat.getByText("And 199").waitFor();
   const goUp = () => chat.evaluate((list) => list.parentElement!.scrollTo({ top: 0 }));
   const begins = async () => (await goUp(), chat.getByText("Good morning").count());
-  await expect.poll(begins, { timeout: patience }).toBe(1);
+  await expect.poll(begins, { timeout }).toBe(1);
   await chat.getByText("Or else?").waitFor();
   expect(await chat.getByText("Question 4").count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a chat that is found by its words shows where they stand, also when it is open already", async () => {
+test("a chat opened from search results scrolls to the match, also if it is already open", async () => {
   const records = sample(3);
   records.messages = longChat();
   Object.assign(
@@ -295,10 +300,10 @@ test("a chat that is found by its words shows where they stand, also when it is 
   await page.getByRole("combobox", { name: "Search or do something" }).fill("good morning");
   await page.getByRole("option", { name: /^Good morning/ }).click();
   await chat.getByText("Good morning").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {
+test("one of 20,000 chats is found, renamed, archived, deleted and restored", async () => {
   await open(sample());
   await visit("chat");
   const chats = page.getByRole("list", { name: "Chats" });
@@ -330,10 +335,10 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
     await page.getByRole("status").getByRole("button", { name: "Undo" }).last().press("Enter");
     await chats.getByText("Weekend").waitFor();
   }
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a chat that was deleted a moment before the window closes is gone, unless somebody has written there since", async () => {
+test("a chat that was deleted just before the window closes stays deleted, unless it has new messages", async () => {
   const records = sample(4);
   await open(records);
   const remove = async (chat: string) => {
@@ -356,7 +361,7 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
   await page.getByRole("textbox", { name: "Your message" }).fill("Half a correction");
   await field.fill("Half a question");
   const drafts = () => page.evaluate(() => localStorage.getItem("quarn:chatDrafts"));
-  await expect.poll(drafts, { timeout: patience }).toContain("Half a question");
+  await expect.poll(drafts, { timeout }).toContain("Half a question");
   await remove("chat-1");
   const chats = () => records.conversations!.map(({ id }) => id);
   expect(chats()).toContain("chat-1");
@@ -367,13 +372,13 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
     return localStorage.getItem("quarn:chatDrafts");
   });
   expect(kept).not.toMatch(/Half a (question|correction)/);
-  await expect.poll(chats, { timeout: patience }).not.toContain("chat-1");
+  await expect.poll(chats, { timeout }).not.toContain("chat-1");
   expect(chats()).toContain("chat-2");
   expect(chats()).toContain("chat-3");
   expect(await drafts()).toContain("Half a thought");
 });
 
-test("a chat that was deleted is not shown from memory", async () => {
+test("a deleted chat is not shown from the cache", async () => {
   const records = sample(3);
   await open(records);
   const look = (place: string) => page.evaluate((hash) => (location.hash = hash), place);
@@ -388,7 +393,7 @@ test("a chat that was deleted is not shown from memory", async () => {
 const avif =
   "AAAAHGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZgAAAOptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAEOAAEAAAAAAAAAIAAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEAAGF2MDEAAAAAamlwcnAAAABLaXBjbwAAABNjb2xybmNseAACAAIABoAAAAAMYXYxQ4EADAAAAAAUaXNwZQAAAAAAAAAoAAAAFAAAABBwaXhpAAAAAAMICAgAAAAXaXBtYQAAAAAAAAABAAEEgYIDhAAAAChtZGF0EgAKBhgVJ5sCEDIUGAAKKKKEALNXJYc7twCRlZ4EEYA=";
 
-test("a photo from a phone becomes a picture for the agent, or is told to go along as a file only", async () => {
+test("a photo from a phone is converted for the agent, or the user is told that it is sent as a file", async () => {
   const photos = ["/home/me/beach.avif", "/home/me/hills.heic"];
   const saved: string[] = [];
   await open(sample(3), {
@@ -409,7 +414,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   expect(saved).toEqual(["image/jpeg", "/9j/"]);
   await attach();
   await page.getByText("Agents only get hills.heic as a file").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a search begins with its best results, however far the list was scrolled", async () => {
@@ -420,10 +425,10 @@ test("a search begins with its best results, however far the list was scrolled",
   await chats.locator('[aria-posinset="4900"]').waitFor();
   await page.getByRole("searchbox").fill("vienna");
   await chats.locator('[aria-posinset="1"]').getByText("Trip to Vienna").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a search shows by itself what turns up while older chats are being read", async () => {
+test("search results are updated while older chats are being indexed", async () => {
   await open(sample(3));
   const none = { total: 0, items: [], related: [], indexing: true, indexFailed: false };
   let isRead = false;
@@ -471,10 +476,10 @@ test("the palette finds people, chats and help, and what can be done with the op
   await page.getByRole("search").getByText("1 / ").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("searchbox", { name: "Search this chat" }).waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a file that is gone is named at once, and the message waits for it", async () => {
+test("a missing attachment is reported immediately, and the message is not sent", async () => {
   let isThere = false;
   await open(sample(3), {
     inspect_attachments: ({ paths }) =>
@@ -495,10 +500,10 @@ test("a file that is gone is named at once, and the message waits for it", async
   expect(await field.inputValue()).toBe("What is in it?");
   await field.press("Enter");
   await page.getByRole("article").getByText("What is in it?").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a request that was kept as a template is there wherever one writes, until it is removed", async () => {
+test("a saved request template is available in every message field until it is removed", async () => {
   await open(sample(3));
   const templates = () => page.getByRole("button", { name: "Request templates" }).press("Enter");
   const choose = (name: string) => page.getByRole("menuitem", { name }).press("Enter");
@@ -521,10 +526,10 @@ test("a request that was kept as a template is there wherever one writes, until 
   await page.getByText("Template removed").waitFor();
   await templates();
   expect(await page.getByRole("menuitem").count()).toBe(1);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a surface whose button has made way still hears the keyboard, and a summary that failed says why", async () => {
+test("a popover whose button was removed still closes with Escape, and a failed summary shows the reason", async () => {
   let problem: string | null = null;
   await open(sample(3), {
     context_action: async (request, workspace) => {

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, visit } from "./pages";
+import { connected, pageErrors, open, page, visit } from "./pages";
 
 const contacts = () => visit("contacts");
 
-test("somebody is found by a few letters of their names in any order, and an agent writes as one speaks with them", async () => {
+test("a contact is found by parts of the name, and a message about it to an agent is prepared", async () => {
   await open(sample(10));
   await contacts();
   await page.getByRole("searchbox", { name: "Search contacts" }).fill("novo pe");
@@ -26,10 +26,10 @@ test("somebody is found by a few letters of their names in any order, and an age
   await page.getByRole("button", { name: /^Petr Novotný/ }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByRole("button", { name: /^Petr Novotný/ }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("an address book comes in, and a refusal says what to do about it", async () => {
+test("an address book is imported, and an error explains what to do", async () => {
   let isLarge = true;
   const refuse = () => {
     throw new Error("The file is too large (at most 5 MB)");
@@ -39,17 +39,17 @@ test("an address book comes in, and a refusal says what to do about it", async (
     contacts_action: (args, workspace) => (isLarge ? refuse() : contactCommands.contacts_action(args, workspace)),
   });
   await contacts();
-  const bringIn = page.getByRole("button", { name: "Import an address book" });
-  await bringIn.press("Enter");
+  const importButton = page.getByRole("button", { name: "Import an address book" });
+  await importButton.press("Enter");
   await page.getByText("save the contacts without them").waitFor();
   isLarge = false;
-  await bringIn.press("Enter");
+  await importButton.press("Enter");
   await page.getByText("2 contacts added").waitFor();
   await page.getByRole("button", { name: /^Sophie Lambert/ }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what was written about the business is there after a look at another page, and once saved", async () => {
+test("the business profile keeps unsaved changes during visits to other pages", async () => {
   const records = { ...connected(), settings: [{ id: "business-profile", hours: "9 to 5", tone: 7 }] };
   await open(records);
   const business = () => visit("contacts/business");
@@ -71,10 +71,10 @@ test("what was written about the business is there after a look at another page,
     tone: "Friendly",
     formality: "formal",
   });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a notice that stays makes way for the button below it", async () => {
+test("a lasting notification doesn't cover the button below it", async () => {
   const refuse = () => {
     throw new Error("The file is too large (at most 5 MB)");
   };
@@ -93,5 +93,5 @@ test("a notice that stays makes way for the button below it", async () => {
   expect(await notice.isVisible()).toBe(true);
   await page.evaluate(() => void (location.hash = "#/reception"));
   await notice.waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -1,15 +1,27 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { answers, choose, desktop, home, open, page, patience, play, press, walk, workspace } from "./program";
+import {
+  answers,
+  choose,
+  desktop,
+  home,
+  visit,
+  page,
+  timeout,
+  scriptAgent,
+  press,
+  programTest,
+  workspace,
+} from "./program";
 
-walk(
-  "a project's files are added, found, opened, asked about and known to agents",
+programTest(
+  "a project's files are added, found, opened, discussed and made available to agents",
   async () => {
-    play("read", answers);
+    scriptAgent("read", answers);
     await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
-    await open("projects/new");
+    await visit("projects/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Garden");
     await press("Create the project");
 
@@ -18,7 +30,7 @@ walk(
     await press("Add a file");
     await page.getByRole("button", { name: /^Lease\.txt/ }).press("Enter");
     const copy = join(home, "Documents/Tavrel/Garden/Lease.txt");
-    await expect.poll(() => desktop.map(({ target }) => target), { timeout: patience }).toContain(copy);
+    await expect.poll(() => desktop.map(({ target }) => target), { timeout }).toContain(copy);
 
     await press("More for Lease.txt");
     await page.getByRole("menuitem", { name: "Let agents use it" }).press("Enter");
@@ -43,12 +55,12 @@ walk(
   300_000,
 );
 
-walk(
-  "what is written on a project's card is kept on the way, and saved with the project",
+programTest(
+  "unsaved changes to a project's card are kept, and saved with the project",
   async () => {
     const decisions = page.getByRole("textbox", { name: "Decisions" });
     const edit = async () => {
-      await open("projects");
+      await visit("projects");
       await press("More for Garden");
       await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
       await decisions.waitFor();
@@ -59,13 +71,13 @@ walk(
     expect(await decisions.inputValue()).toBe("Only roses");
     await press("Save");
     await press("Edit");
-    await expect.poll(() => decisions.inputValue(), { timeout: patience }).toBe("Only roses");
+    await expect.poll(() => decisions.inputValue(), { timeout }).toBe("Only roses");
   },
   300_000,
 );
 
-walk(
-  "an agent's note that the person has changed is the person's own from then on",
+programTest(
+  "an agent's note that the user has edited counts as the user's own",
   async () => {
     const [{ id: projectId }] = (await workspace("bootstrap", {})).projects;
     const note = {
@@ -77,7 +89,7 @@ walk(
       projectId,
     };
     await workspace("save", { kind: "memory", value: note });
-    await open(`projects/${projectId}`);
+    await visit(`projects/${projectId}`);
     await page.getByRole("button", { name: /^Water on Mondays by an agent/ }).press("Enter");
     await page.getByRole("textbox", { name: "What should they remember?" }).fill("Water on Fridays");
     await press("Save");
@@ -90,16 +102,16 @@ walk(
   300_000,
 );
 
-walk(
-  "whoever has forgotten what was kept of a chat sees what is kept of it later",
+programTest(
+  "after a chat's summary was deleted, a later one is shown",
   async () => {
     const [{ id: projectId }] = (await workspace("bootstrap", {})).projects;
     const keep = async (text: string) => {
       const value = { id: "summary-cups", text, generated: true, sources: ["cups"], scope: "project", projectId };
       await workspace("save", { kind: "memory", value });
-      await open("plan");
+      await visit("plan");
       await page.getByRole("heading", { name: "Tasks" }).waitFor();
-      await open(`projects/${projectId}`);
+      await visit(`projects/${projectId}`);
       await page.getByRole("tab", { name: /^Earlier work/ }).click();
       await page.getByText(text).waitFor();
     };
@@ -110,7 +122,7 @@ walk(
     // Closes the notice, after which there is no undo.
     await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
     const ids = async () => (await workspace("remembered", { projectId })).map(({ id }: { id: string }) => id);
-    await expect.poll(ids, { timeout: patience }).not.toContain("summary-cups");
+    await expect.poll(ids, { timeout }).not.toContain("summary-cups");
     await keep("Thirteen cups");
   },
   300_000,

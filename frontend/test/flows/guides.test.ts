@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, visit } from "./pages";
+import { connected, pageErrors, open, page, visit } from "./pages";
 
-test("a guide is found by a word in it, read, and given to an agent, and the list is where it was", async () => {
+test("a guide is found by a word, read and passed to an agent, and the list keeps its position", async () => {
   await open(sample(5));
   await visit("promotion/guides");
   const far = page.getByRole("link", { name: "Posting times and results" });
@@ -21,14 +21,14 @@ test("a guide is found by a word in it, read, and given to an agent, and the lis
   await page.getByRole("button", { name: "Let Cleo do this" }).press("Enter");
   await page.getByRole("radio", { name: /Cleo/, checked: true }).waitFor();
   expect(await page.getByRole("textbox").inputValue()).toContain("“Posts and brand voice” (copy)");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever has no agent hires one with the same press", async () => {
+test("following a guide without an agent creates one", async () => {
   await open(connected());
   await visit("promotion/guides/offers");
   await page.getByRole("button", { name: "Hire Mila for this" }).press("Enter");
   await page.getByRole("radio", { name: /Mila/, checked: true }).waitFor();
   expect(await page.getByRole("textbox").inputValue()).toContain("“Offers and pricing hooks”");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -12,11 +12,11 @@ const isCovered = (element: Element) => {
  * on elements behind a dialog, where the dialog receives them, on answers that have just appeared and ignore them, and
  * on disabled buttons.
  */
-export function pressOnlyWhatIsFree(page: Page, patience: number) {
+export function waitForPressable(page: Page, timeout: number) {
   const locators = Object.getPrototypeOf(page.locator("body")) as Locator;
   const { press } = locators;
   locators.press = async function (this: Locator, ...keys) {
-    await expect.poll(() => this.evaluate(isCovered), { timeout: patience }).toBe(false);
+    await expect.poll(() => this.evaluate(isCovered), { timeout }).toBe(false);
     await press.apply(this, keys);
   };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { mediaCommands } from "../../dev/media";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, visit } from "./pages";
+import { connected, pageErrors, open, page, visit } from "./pages";
 
 const library = () => visit("promotion/library");
 const drop = (...paths: string[]) =>
@@ -14,7 +14,7 @@ const drop = (...paths: string[]) =>
   );
 const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
 
-test("two clips and a photo become one video, which is still there after a look elsewhere", async () => {
+test("a video is made of two clips and a photo, also while the user visits another page", async () => {
   await open(sample(10));
   await library();
   for (const name of ["baking.mp4", "dough.jpg", "street.mp4"])
@@ -42,10 +42,10 @@ test("two clips and a photo become one video, which is still there after a look 
   await page.getByRole("button", { name: "Stop" }).press("Enter");
   await page.getByRole("button", { name: "1, street.mp4" }).waitFor();
   await expect.poll(mayClose).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever removes the video that was made keeps the clip that it was made of", async () => {
+test("removing a made video keeps its source", async () => {
   await open(sample(10));
   await library();
   await page.getByRole("button", { name: /^Video, baking.mp4/ }).press("Enter");
@@ -57,10 +57,10 @@ test("whoever removes the video that was made keeps the clip that it was made of
   await page.getByRole("button", { name: "Make the video" }).waitFor();
   await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
   await page.getByRole("button", { name: /^Video, baking.mp4/ }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("files go on coming in while the person looks at another page", async () => {
+test("adding files continues while the user visits another page", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
   await open(sample(10), {
@@ -80,10 +80,10 @@ test("files go on coming in while the person looks at another page", async () =>
   arrive();
   await page.getByRole("button", { name: "Photo, late.jpg" }).waitFor();
   await page.getByText(/^list\.txt: /).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("many are selected from one to another, or all at once", async () => {
+test("a range of files or all files are selected", async () => {
   await open(sample(10));
   await library();
   const boxes = page.getByRole("checkbox");
@@ -93,10 +93,10 @@ test("many are selected from one to another, or all at once", async () => {
   const all = await boxes.count();
   await page.getByRole("button", { name: `All ${all}` }).press("Enter");
   await page.getByText(`${all} selected`).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what is in a post stays when others are removed with it", async () => {
+test("files that a post uses are kept when removed with others", async () => {
   await open(sample(10));
   await library();
   for (const name of ["rye.jpg", "rolls.jpg"]) await page.getByRole("checkbox", { name: `Select ${name}` }).press(" ");
@@ -105,10 +105,10 @@ test("what is in a post stays when others are removed with it", async () => {
   await page.getByText(/^rye\.jpg: .*post/).waitFor();
   await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Photo, rye.jpg" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("the first files make a place for themselves, and one that can't be taken keeps out no other", async () => {
+test("the first files create a project, and a rejected file doesn't stop the others", async () => {
   const records: Record<string, any[]> = {
     ...connected(),
     settings: [{ id: "business-profile", name: "Horák Bakery" }],
@@ -138,10 +138,10 @@ test("the first files make a place for themselves, and one that can't be taken k
   await page.getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
   await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("photos come out of a folder in the cloud, and an agent writes a post with them", async () => {
+test("photos are added from a cloud folder, and an agent writes a post with them", async () => {
   const records = sample(5);
   await open(records);
   await library();
@@ -170,10 +170,10 @@ test("photos come out of a folder in the cloud, and an agent writes a post with 
   const message = page.getByRole("textbox", { name: "Write to Cleo" });
   await message.waitFor();
   expect(await message.inputValue()).toContain("rolls.jpg (cloud-rolls.jpg)");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever wants a post and has no channel is led to connecting one", async () => {
+test("requesting a post without a channel opens the page for connecting one", async () => {
   const records = sample(5);
   records.settings = records.settings!.filter(({ kind }) => kind !== "publish-channel");
   await open(records);
@@ -181,5 +181,5 @@ test("whoever wants a post and has no channel is led to connecting one", async (
   await page.getByRole("checkbox").first().press(" ");
   await page.getByRole("button", { name: "Ask Cleo for a post" }).press("Enter");
   await page.getByRole("heading", { name: "Where should your posts go?" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

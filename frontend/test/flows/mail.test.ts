@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, visit } from "./pages";
+import { pageErrors, open, page, visit } from "./pages";
 
-test("a mailbox is given to an agent, taken back and removed, and then nothing speaks of mail", async () => {
+test("a mailbox is assigned to an agent, withdrawn and removed, which also hides the mail page", async () => {
   await open(sample(5));
   await visit("connections");
   await page.getByRole("link", { name: "Mail", exact: true }).press("Enter");
@@ -23,5 +23,5 @@ test("a mailbox is given to an agent, taken back and removed, and then nothing s
   await page.getByRole("menuitem", { name: "Remove" }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("link", { name: "Mail", exact: true }).waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

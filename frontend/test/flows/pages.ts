@@ -1,9 +1,9 @@
 import type { Browser, Page } from "playwright-core";
 import { type Plugin, type PreviewServer, preview } from "vite";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
-import { standIn } from "../../dev/standIn";
+import { standInBackEnd } from "../../dev/standInBackEnd";
 import { launchBrowser, smallWindow } from "./chromium";
-import { pressOnlyWhatIsFree } from "./keys";
+import { waitForPressable } from "./keys";
 
 // The Content-Security-Policy of the program's pages. Only the connection to the back end differs in an ordinary
 // browser.
@@ -20,16 +20,16 @@ const underPolicy: Plugin = {
   },
 };
 
-export const patience = 30_000;
+export const timeout = 30_000;
 let browser: Browser;
 let server: PreviewServer;
 export let page: Page;
-export let faults: string[];
+export let pageErrors: string[];
 
 beforeAll(async () => {
   browser = await launchBrowser();
   const first = await browser.newPage();
-  pressOnlyWhatIsFree(first, patience);
+  waitForPressable(first, timeout);
   await first.close();
 });
 
@@ -43,19 +43,19 @@ afterAll(async () => {
 });
 
 /** Opens the first page with a back end in memory that has these records. */
-export async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
+export async function open(records = {}, special: Parameters<typeof standInBackEnd>[1] = {}) {
   server = await preview({
     logLevel: "error",
     configFile: false,
     build: { outDir: inject("pages") },
     preview: { host: "127.0.0.1", port: 0 },
-    plugins: [underPolicy, standIn(records, special)],
+    plugins: [underPolicy, standInBackEnd(records, special)],
   });
   page = await browser.newPage(smallWindow);
-  page.setDefaultTimeout(patience);
-  faults = [];
-  page.on("pageerror", (fault) => faults.push(fault.message));
-  page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
+  page.setDefaultTimeout(timeout);
+  pageErrors = [];
+  page.on("pageerror", (fault) => pageErrors.push(fault.message));
+  page.on("console", (message) => message.type() === "error" && pageErrors.push(message.text()));
   await page.goto(server.resolvedUrls!.local[0]!);
 }
 

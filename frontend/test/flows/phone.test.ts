@@ -5,10 +5,10 @@ import { join } from "node:path";
 import { type Page, devices } from "playwright-core";
 import { expect } from "vitest";
 import "./relay";
-import { answer, answers, home, open, page, patience, play, press, walk, workspace } from "./program";
+import { answer, answers, home, visit, page, timeout, scriptAgent, press, programTest, workspace } from "./program";
 
 /** Sets a free port for phones, since another program on this computer may use the default one. */
-async function takeFreePort() {
+async function useFreePort() {
   const server = createServer().listen(0);
   const { port } = server.address() as AddressInfo;
   await new Promise((closed) => server.close(closed));
@@ -24,24 +24,24 @@ async function scan(): Promise<string> {
   return execFileSync("zbarimg", ["--quiet", "--raw", picture], { encoding: "utf8", stdio: "pipe" }).trim();
 }
 
-async function takePhone(): Promise<Page> {
+async function openPhonePage(): Promise<Page> {
   const context = await page
     .context()
     .browser()!
     .newContext({ ...devices["Pixel 7"], locale: "en-GB" });
   const phone = await context.newPage();
-  phone.setDefaultTimeout(patience);
+  phone.setDefaultTimeout(timeout);
   return phone;
 }
 
-walk("a person answers an agent from a phone on another network, and its work goes on", async () => {
+programTest("an agent's question is answered from a phone on another network, and its run continues", async () => {
   await press("Connect Claude");
-  await takeFreePort();
-  await open("connections/phone");
+  await useFreePort();
+  await visit("connections/phone");
   await press("Connect a phone");
-  const phone = await takePhone();
-  const faults: string[] = [];
-  phone.on("pageerror", ({ message }) => faults.push(message));
+  const phone = await openPhonePage();
+  const pageErrors: string[] = [];
+  phone.on("pageerror", ({ message }) => pageErrors.push(message));
   const tap = (name: string) => phone.getByRole("button", { name, exact: true }).tap();
   await phone.goto(await scan());
   await tap("Connect this phone");
@@ -60,7 +60,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("progressbar").waitFor({ state: "detached" });
   await phone.reload();
   await phone.getByText("shelf.txt").waitFor();
-  play("read", "write offer.txt Two teas for one", answers);
+  scriptAgent("read", "write offer.txt Two teas for one", answers);
   await tap("Send");
   const said = phone.getByRole("article").getByText(answer);
   await said.waitFor();
@@ -70,7 +70,7 @@ walk("a person answers an agent from a phone on another network, and its work go
 
   const [ben] = (await workspace("bootstrap", {})).agents;
   await workspace("save", { kind: "agents", value: { ...ben, autoApprove: false } });
-  play("read", "sleep 60");
+  scriptAgent("read", "sleep 60");
   await field.fill("Count the cups");
   await tap("Send");
   await phone.getByRole("group", { name: "May Ben start this?" }).getByText("Count the cups").waitFor();
@@ -124,5 +124,5 @@ walk("a person answers an agent from a phone on another network, and its work go
   await fetch(new URL("/trial/forget", phone.url()), { method: "POST" });
   await press("Remove");
   await phone.getByText("This phone was removed.").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, visit } from "./pages";
+import { pageErrors, open, page, visit } from "./pages";
 
-test("a task is written down, finished and brought back by keyboard alone", async () => {
+test("a task is added, completed and restored by keyboard", async () => {
   await open(sample(10));
   await page.getByRole("button", { name: "Tasks" }).waitFor();
   await page.keyboard.press("Control+j");
@@ -19,10 +19,10 @@ test("a task is written down, finished and brought back by keyboard alone", asyn
   await row.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Restore it" }).press("Enter");
   await row.waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what Escape has given up of a task isn't saved with it later, unless it is brought back", async () => {
+test("changes to a task that were discarded with Escape are saved only if the user restores them", async () => {
   const saved: object[] = [];
   const todo = { id: "t", title: "Water the roses", note: "", owner: "user", status: "open", due: "", result: "" };
   await open(sample(10), {
@@ -43,10 +43,10 @@ test("what Escape has given up of a task isn't saved with it later, unless it is
   expect(await title.inputValue()).toBe("Water all roses");
   await title.press("Enter");
   await expect.poll(() => saved).toEqual([{ id: "t", title: "Water all roses" }]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever goes on while a task is still being written down stays where they are", async () => {
+test("adding a task doesn't move the focus back if the user has continued elsewhere", async () => {
   let written = () => {};
   const slow = new Promise<void>((done) => (written = done));
   await open(sample(10), { todo_action: ({ action }) => (action === "save" ? slow : []) });
@@ -61,7 +61,7 @@ test("whoever goes on while a task is still being written down stays where they 
   expect(await done.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("the next task may be begun while one is still being written down", async () => {
+test("the next task can be entered while the previous one is being saved", async () => {
   const saved: string[] = [];
   let written = () => {};
   const slow = new Promise<void>((done) => (written = done));
@@ -82,7 +82,7 @@ test("the next task may be begun while one is still being written down", async (
   expect([saved, await field.inputValue()]).toEqual([["Water the roses"], "Cut the hedge"]);
 });
 
-test("the plans of an agent stand above its chat, with what they said before", async () => {
+test("an agent's plans are shown above its chat, with their earlier versions", async () => {
   await open(sample(10));
   await visit("chat/chat-0");
   await page.getByRole("button", { name: "Plan", exact: true }).press("Enter");
@@ -92,10 +92,10 @@ test("the plans of an agent stand above its chat, with what they said before", a
   await page.getByRole("button", { name: "Restore this text" }).press("Enter");
   await page.getByRole("dialog").getByLabel("Edit").waitFor();
   await page.getByText("28 March").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what the person writes or reads of a plan stays while its agent writes, too", async () => {
+test("a plan that the user edits or reads stays open while its agent changes it", async () => {
   const plan = (id: string, title: string, text: string) => {
     const versions: object[] = [];
     return { id: `agent-plan:ada:${id}`, agentId: "ada", title, text, updatedAt: 1, updatedBy: "agent", versions };
@@ -143,10 +143,10 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   await page.getByRole("button", { name: "Restore it" }).press("Enter");
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
   await now.getByText("On a Saturday").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a step is ticked where it stands, whatever its plan looks like", async () => {
+test("the correct step of a plan is marked as done, also among steps with the same text", async () => {
   const text = "- [ ] Hall\n\n- [ ] **Band**\n\n~~~\n- [ ] Cards\n~~~\n\n1. [ ] Cards\n2. [ ] Hall";
   const plan = { id: "agent-plan:ada:1", agentId: "ada", title: "Launch", text, updatedAt: 1, versions: [] };
   const ticked: unknown[] = [];
@@ -170,7 +170,7 @@ test("a step is ticked where it stands, whatever its plan looks like", async () 
     ["Cards", 0],
     ["Hall", 1],
   ]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("the plans of a removed agent can still be read", async () => {
@@ -189,10 +189,10 @@ test("the plans of a removed agent can still be read", async () => {
   await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("button", { name: /^A removed agent/ }).waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a chat shows whom its agent asked, whose words an answer is, and what waits for a yes", async () => {
+test("a chat shows asked colleagues, the author of an answer, and proposals for approval", async () => {
   const cards: unknown[] = [];
   await open(sample(10), { project_card_action: (args) => void cards.push(args) });
   await visit("chat/chat-0");
@@ -206,10 +206,10 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
   await page.getByRole("button", { name: "Let it learn this" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Replace it" }).press("Enter");
   await expect.poll(() => cards).toEqual([{ action: "accept", payload: { id: "project-card-proposal:1" } }]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("what agents follow in chats without a project can be read and taken back", async () => {
+test("instructions for chats without a project can be read and removed", async () => {
   let card = { now: "Paying the invoice" };
   await open(sample(10), {
     project_card_action: ({ action, payload }) => {
@@ -223,10 +223,10 @@ test("what agents follow in chats without a project can be read and taken back",
   await now.fill("");
   await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
   await now.waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a calendar is connected once its events were seen, and its days stand in the plan", async () => {
+test("a calendar is connected after a preview, and its events are in the agenda", async () => {
   await open({ ...sample(10), settings: [] });
   await visit("plan/calendar");
   await page.getByRole("button", { name: "Connect a calendar" }).press("Enter");
@@ -239,10 +239,10 @@ test("a calendar is connected once its events were seen, and its days stand in t
   await page.getByRole("button", { name: "The days ahead" }).press("Enter");
   await page.getByRole("heading", { name: "Today" }).waitFor();
   await page.getByText("Špilberk, lower gate").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("an idea is written down, rewritten, done, taken back and talked over", async () => {
+test("an idea is added, edited, completed, reopened and discussed with an agent", async () => {
   await open(sample(10));
   await visit("plan/ideas");
   await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
@@ -268,10 +268,10 @@ test("an idea is written down, rewritten, done, taken back and talked over", asy
   await row.getByRole("button", { name: "Talk it over with an agent" }).press("Enter");
   await page.getByText("A shelf for tins, by the door").waitFor();
   expect(await page.evaluate(() => location.hash)).toBe("#/chat/new");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever leaves an idea that can't be saved is told, and finds what they wrote", async () => {
+test("a failed change of an idea is reported after leaving the page, and its text is kept", async () => {
   await open(sample(10), {
     ideas_action: ({ action }) => {
       if (action === "edit") throw new Error("Ideas could not be loaded");
@@ -289,7 +289,7 @@ test("whoever leaves an idea that can't be saved is told, and finds what they wr
   expect(await page.getByRole("textbox", { name: "Idea", exact: true }).inputValue()).toBe("A shelf for tins");
 });
 
-test("the Reception tells of the day what the person chose, and each of it can be switched off", async () => {
+test("the Reception shows the selected facts about the day, and each can be turned off", async () => {
   await open(sample(10));
   const choose = async (name: string) => {
     await page.getByRole("button", { name: "What is shown here" }).press("Enter");
@@ -300,9 +300,9 @@ test("the Reception tells of the day what the person chose, and each of it can b
   await page.keyboard.type("Coins and shares");
   await page.keyboard.press("Enter");
   const dialog = page.getByRole("dialog", { name: "Coins and shares" });
-  for (const wish of ["Bitc", "aapl"]) {
+  for (const query of ["Bitc", "aapl"]) {
     await dialog.getByRole("button", { name: "Add a coin or a share" }).press("Enter");
-    await page.keyboard.type(wish);
+    await page.keyboard.type(query);
     await page.keyboard.press("Enter");
   }
   await dialog.getByRole("button", { name: "Save" }).press("Enter");
@@ -318,5 +318,5 @@ test("the Reception tells of the day what the person chose, and each of it can b
   await line.getByText("Bitcoin").waitFor({ state: "detached" });
   await choose("Prices");
   await line.getByText("Bitcoin $98,240").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, visit } from "./pages";
+import { connected, pageErrors, open, page, visit } from "./pages";
 
 const go = (place: string) => visit(`promotion/${place}`);
 const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).first().press("Enter");
 
-test("somebody without anything connects a channel, and an agent writes for it", async () => {
+test("a new user connects a channel, and an agent writes for it", async () => {
   const records: Record<string, any[]> = {
     ...connected(),
     settings: [{ id: "business-profile", name: "Horák Bakery" }],
@@ -50,7 +50,7 @@ test("somebody without anything connects a channel, and an agent writes for it",
   await page.getByText("Signed out").waitFor();
   await page.getByText(/Unauthorized/).waitFor();
   expect(await page.getByRole("button", { name: "Sign in again" }).count()).toBe(1);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a week of posts is approved: one is changed, one comes later, one was cut off, and the rest goes at once", async () => {
@@ -114,7 +114,7 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(post("long")).toMatchObject({ status: "approved", text: post("long").text });
   await press("Undo");
   await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a double click right after scrolling approves one post, not the one that takes its place", async () => {
@@ -138,10 +138,10 @@ test("a double click right after scrolling approves one post, not the one that t
   await clickFirst();
   await page.locator("[data-unsettled]").first().waitFor({ state: "detached" });
   expect(approved()).toBe(1);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("of two posts that resemble each other one is taken back where it stands", async () => {
+test("one of two similar posts is withdrawn from its card", async () => {
   const records = sample(5);
   const [planned, waiting] = ["window", "shelf"].map((id) => records.posts!.find((one) => one.id === `post-${id}`)!);
   waiting.similarTo = [planned.id];
@@ -154,10 +154,10 @@ test("of two posts that resemble each other one is taken back where it stands", 
   await page.getByRole("button", { name: "Approve all 3" }).waitFor();
   expect(planned.status).toBe("rejected");
   expect(await card.count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("whoever corrects a post while it is sent keeps what they write, and is told", async () => {
+test("changes to a post that was sent meanwhile are kept, and the user is told that they are too late", async () => {
   const records = sample(5);
   await open(records);
   await go("posts");
@@ -172,7 +172,7 @@ test("whoever corrects a post while it is sent keeps what they write, and is tol
   await dialog.getByRole("button", { name: "Save" }).press("Enter");
   await dialog.getByText("This post is on its way or out already").waitFor();
   expect(await text.inputValue()).toBe("Only until noon");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a post that is too long says so, also beside a note on its time", async () => {
@@ -187,7 +187,7 @@ test("a post that is too long says so, also beside a note on its time", async ()
   const card = page.getByRole("article").filter({ hasText: "The agent planned this for “tomorrow”." });
   await card.getByText("Discord takes up to 2,000 characters. This one has 2,100.").waitFor();
   expect(await card.getByRole("button", { name: "Approve" }).isDisabled()).toBe(true);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a post that was refused because the sign-in has ended leads to signing in again", async () => {
@@ -203,10 +203,10 @@ test("a post that was refused because the sign-in has ended leads to signing in 
   const card = page.getByRole("article").filter({ hasText: "The network refused this" });
   await card.getByRole("link", { name: "It has to wait until you sign in again." }).press("Enter");
   await page.getByText("Signed out").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a post whose channel is gone or that may be out asks again, and a stranger's account posts nothing", async () => {
+test("posts without a channel and possibly published ones need a new decision, and a channel with a wrong account is signed out", async () => {
   const records = sample(5);
   const own = { kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3, projectId: "shop" };
   const credentials = { apiKey: "app", apiSecret: "saved" };
@@ -233,10 +233,10 @@ test("a post whose channel is gone or that may be out asks again, and a stranger
   await page.getByText("Signed out").waitFor();
   await press("More about @cleo");
   expect(await page.getByRole("menuitem").allTextContents()).toEqual(["Settings", "Test it", "Remove"]);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a post for Reddit is sent by hand, and an agent fills an empty place of the weekly plan", async () => {
+test("a post for Reddit is published manually, and an agent fills an empty slot of the weekly plan", async () => {
   const records = sample(5);
   const reddit = { id: "publish-channel:reddit", platform: "reddit", name: "r/tea", credentials: { subreddit: "tea" } };
   records.settings!.push({ ...reddit, kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3 });
@@ -260,5 +260,5 @@ test("a post for Reddit is sent by hand, and an agent fills an empty place of th
   const message = page.getByRole("textbox", { name: "Write to Cleo" });
   await message.waitFor();
   expect(await message.inputValue()).toMatch(/Instagram, .* 21:30, photo, the best of the week/);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -1,10 +1,22 @@
 import { existsSync, mkdirSync, readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { answer, answers, choose, desktop, home, open, page, patience, play, press, walk } from "./program";
+import {
+  answer,
+  answers,
+  choose,
+  desktop,
+  home,
+  visit,
+  page,
+  timeout,
+  scriptAgent,
+  press,
+  programTest,
+} from "./program";
 
 /** Returns the text of the file with this name in the agents' folder, undefined if there is none. */
-function made(name: string): string | undefined {
+function readCreatedFile(name: string): string | undefined {
   const folder = join(home, "Tavrel");
   const found = existsSync(folder)
     ? readdirSync(folder, { recursive: true, encoding: "utf8" }).find((path) => path.endsWith(`/${name}`))
@@ -12,10 +24,10 @@ function made(name: string): string | undefined {
   return found && readFileSync(join(folder, found), "utf8");
 }
 
-walk(
-  "from the first start to work that is undone",
+programTest(
+  "first start, account, run, approval and undo",
   async () => {
-    play("read", answers);
+    scriptAgent("read", answers);
     await press("Connect Claude");
     const question = page.getByRole("textbox", { name: "Your question" });
     await question.fill("What is the third number?");
@@ -36,14 +48,14 @@ walk(
     await press("Earlier version");
     await fourth.waitFor();
 
-    await open("agents/new");
+    await visit("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");
     await page.getByRole("switch", { name: /^Works on a copy/ }).press("Space");
     await page.getByRole("switch", { name: /^Starts without your approval/ }).press("Space");
     await press("Create the agent");
     await press("New chat");
 
-    play("read", "write offer.txt Two teas for one", answers);
+    scriptAgent("read", "write offer.txt Two teas for one", answers);
     const field = page.getByRole("textbox", { name: "Write to Ben" });
     await field.fill("Write an offer");
     await field.press("Enter");
@@ -51,7 +63,7 @@ walk(
     await page.getByRole("link", { name: /^Work.*1/ }).press("Enter");
     await press("Let it start");
     await page.getByRole("main").getByText("These changes are in a copy, waiting for your review.").waitFor();
-    expect(made("offer.txt")).toBeUndefined();
+    expect(readCreatedFile("offer.txt")).toBeUndefined();
     await press("Apply");
     await page
       .getByRole("list", { name: "Finished work" })
@@ -60,16 +72,16 @@ walk(
     await page.getByRole("main").getByText("These changes are in your folder.").waitFor();
     await press("Review");
     await page.getByText("Two teas for one").waitFor();
-    expect(made("offer.txt")).toBe("Two teas for one\n");
+    expect(readCreatedFile("offer.txt")).toBe("Two teas for one\n");
     await press("offer.txt");
     await press("Show offer.txt in its folder");
     const opened = () => desktop.filter(({ target }) => target?.endsWith("/offer.txt")).map(({ desktop }) => desktop);
-    await expect.poll(opened, { timeout: patience }).toEqual(["open", "reveal"]);
+    await expect.poll(opened, { timeout }).toEqual(["open", "reveal"]);
     await press("Undo");
     await page.getByRole("main").getByText("1 file is back to how it was before.").waitFor();
-    expect(made("offer.txt")).toBeUndefined();
+    expect(readCreatedFile("offer.txt")).toBeUndefined();
 
-    play("read", "sleep 1000");
+    scriptAgent("read", "sleep 1000");
     await press("Open the chat");
     await field.fill("Write another one");
     await field.press("Enter");
@@ -92,22 +104,22 @@ walk(
   300_000,
 );
 
-walk("folders for agents are chosen in the settings", async () => {
+programTest("folders for agents are chosen in the settings", async () => {
   const files = join(home, "Files");
   mkdirSync(join(files, "Recipes"), { recursive: true });
 
-  await open("settings/folders");
+  await visit("settings/folders");
   choose(join(home, "Workshop"));
   await press("Choose another…");
   await press("Use this folder");
   await page.getByText(join(home, "Workshop"), { exact: true }).waitFor();
-  await expect.poll(() => existsSync(join(home, "Workshop")), { timeout: patience }).toBe(true);
+  await expect.poll(() => existsSync(join(home, "Workshop")), { timeout }).toBe(true);
 
   choose(files);
   await press("Choose a folder…");
   const recipes = page.getByRole("switch", { name: "Recipes" });
   await recipes.press("Space");
-  const isOn = () => expect.poll(() => recipes.isChecked(), { timeout: patience }).toBe(true);
+  const isOn = () => expect.poll(() => recipes.isChecked(), { timeout }).toBe(true);
   await isOn();
   await page.reload();
   await isOn();

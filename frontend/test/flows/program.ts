@@ -6,12 +6,12 @@ import { createInterface } from "node:readline";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, test } from "vitest";
 import { launchBrowser, smallWindow } from "./chromium";
-import { pressOnlyWhatIsFree } from "./keys";
+import { waitForPressable } from "./keys";
 
 // Runs the pages with the real program behind them, and with a stand-in agent program that replays output of Claude
 // Code.
 const program = process.env.TAVREL_PROGRAM;
-export const patience = 60_000;
+export const timeout = 60_000;
 export let page: Page;
 /** The user's home folder, which is empty at first. */
 export let home: string;
@@ -20,7 +20,7 @@ export const desktop: { desktop: string; target?: string }[] = [];
 let child: ChildProcess;
 let browser: Browser;
 
-export const walk = test.skipIf(!program);
+export const programTest = test.skipIf(!program);
 
 const signedIn = `[auth status]\nprint {"loggedIn": true, "email": "eva@example.org"}`;
 const knowsPromptFiles = "[--help]\nprint --exclude-dynamic-system-prompt-sections";
@@ -28,7 +28,7 @@ const knowsPromptFiles = "[--help]\nprint --exclude-dynamic-system-prompt-sectio
 /**
  * Sets what the stand-in for Claude Code does from now on. A section such as "[auth status]" replaces the default one.
  */
-export const play = (...steps: string[]) =>
+export const scriptAgent = (...steps: string[]) =>
   writeFileSync(join(home, "programs/claude.script"), [...steps, signedIn, knowsPromptFiles].join("\n"));
 export const answers = `play ${resolve("../tests/standins/claude/answer.jsonl")}`;
 export const answer = "Hello from the stand-in service.";
@@ -37,7 +37,7 @@ export const answer = "Hello from the stand-in service.";
 export const choose = (path: string) => child.stdin!.write(`${JSON.stringify({ dialog: [path] })}\n`);
 
 export const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
-export const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
+export const visit = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
 
 const call = (command: string, args: object) =>
   page.evaluate(async (body) => {
@@ -53,7 +53,7 @@ beforeAll(async () => {
   const programs = join(home, "programs");
   mkdirSync(programs);
   symlinkSync(resolve("../tests/standins/agent"), join(programs, "claude"));
-  play("read", answers);
+  scriptAgent("read", answers);
   child = spawn(program, ["--http", "0"], {
     env: {
       HOME: home,
@@ -72,8 +72,8 @@ beforeAll(async () => {
   );
   browser = await launchBrowser();
   page = await browser.newPage(smallWindow);
-  page.setDefaultTimeout(patience);
-  pressOnlyWhatIsFree(page, patience);
+  page.setDefaultTimeout(timeout);
+  waitForPressable(page, timeout);
   await page.goto(address);
 });
 

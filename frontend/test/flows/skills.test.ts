@@ -1,14 +1,14 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { home, open, page, press, walk } from "./program";
+import { home, visit, page, press, programTest } from "./program";
 
 const put = (name: string, text: string) => {
   mkdirSync(join(home, name, ".."), { recursive: true });
   writeFileSync(join(home, name), text);
 };
 const skill = (text: string) =>
-  put(".agents/skills/brand/SKILL.md", `---\nname: brand\ndescription: Colours\n---\n${text}\n`);
+  put(".agents/skills/brand/SKILL.md", `---\nname: brand\ndescription: Colors\n---\n${text}\n`);
 
 /** A tool server with a single tool. */
 const server = `
@@ -18,33 +18,33 @@ require("readline").createInterface({ input: process.stdin }).on("line", (line) 
   if (id) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
 });`;
 
-walk("what a person has set up elsewhere goes along with their agent's next task, as they have read it", async () => {
+programTest("a skill from another program is assigned to an agent in the version that the user has read", async () => {
   skill("Everything is green.");
   put("notes.js", server);
   put(".codex/config.toml", `[mcp_servers.notes]\ncommand = "node"\nargs = ["${join(home, "notes.js")}"]\n`);
   await press("Connect Claude");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
 
-  await open("agents/gallery");
+  await visit("agents/gallery");
   await press("Hire Felix");
   await press("Create the agent");
   await page.getByRole("link", { name: /Felix/ }).waitFor();
 
-  await open("agents/skills");
+  await visit("agents/skills");
   await page.getByRole("button", { name: /^brand/ }).press("Enter");
   await page.getByText("Everything is green.").waitFor();
   await press("Give");
   await page.getByText("Has its text").waitFor();
   skill("Everything is red now.");
 
-  await open("connections/servers");
+  await visit("connections/servers");
   await press("Add");
   await press("Test");
   await page.getByText("remember").waitFor();
   await press("Save");
   await page.getByText("For all agents that work with files", { exact: false }).waitFor();
 
-  await open("agents");
+  await visit("agents");
   await press("New chat");
   await page.getByRole("textbox", { name: /Felix/ }).fill("Which colour?");
   await page.keyboard.press("Enter");
@@ -54,7 +54,7 @@ walk("what a person has set up elsewhere goes along with their agent's next task
   expect(calls).not.toContain("Everything is red now.");
   expect(calls).toContain("mcp__user_notes");
 
-  await open("agents/skills");
+  await visit("agents/skills");
   await page.getByRole("button", { name: /^brand/ }).press("Enter");
   await page.getByText("It has changed since then.", { exact: false }).waitFor();
   await press("Give the new version");

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience, visit } from "./pages";
+import { pageErrors, open, page, timeout, visit } from "./pages";
 
 /** Simulates a microphone, since the browser of the tests has none. `speak` turns its sound on and off. */
 const microphone = () => {
   let volume: GainNode;
-  const hear = async () => {
+  const openMicrophone = async () => {
     const context = new AudioContext();
     const voice = context.createOscillator();
     const out = context.createMediaStreamDestination();
@@ -16,12 +16,12 @@ const microphone = () => {
     await context.resume();
     return out.stream;
   };
-  Object.defineProperty(navigator, "mediaDevices", { value: { getUserMedia: hear } });
+  Object.defineProperty(navigator, "mediaDevices", { value: { getUserMedia: openMicrophone } });
   Object.assign(window, { speak: (loud: boolean) => (volume.gain.value = loud ? 0.5 : 0) });
 };
 const speak = (loud: boolean) => page.evaluate(`speak(${loud})`);
 
-test("a person speaks, sees first words at a pause, and sends the better ones", async () => {
+test("dictation shows a draft at a pause, and sends the final transcription", async () => {
   const asked: string[] = [];
   await open(sample(3), {
     create_run: ({ prompt }) => {
@@ -44,11 +44,9 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await speak(true);
   await page.getByText("Speak now").waitFor({ state: "detached" });
   await speak(false);
-  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("Hello. Please write to better");
+  await expect.poll(() => field.inputValue(), { timeout }).toBe("Hello. Please write to better");
   await field.press("Enter");
-  await expect
-    .poll(() => asked, { timeout: patience })
-    .toEqual(["Hello. Please write to Petr that his order is on its way."]);
+  await expect.poll(() => asked, { timeout }).toEqual(["Hello. Please write to Petr that his order is on its way."]);
 
   // Text that the user has corrected meanwhile is not replaced.
   await page.getByRole("alert").waitFor();
@@ -58,7 +56,7 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await speak(true);
   await page.getByText("Speak now").waitFor({ state: "detached" });
   await speak(false);
-  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("Please write to better");
+  await expect.poll(() => field.inputValue(), { timeout }).toBe("Please write to better");
   await field.fill("Please write to Petra");
   await field.press("Escape");
   await page.getByRole("button", { name: "Speak" }).waitFor();
@@ -78,13 +76,11 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await visit("plan");
   await field.waitFor({ state: "detached" });
   await visit("chat/new/ada");
-  await expect
-    .poll(() => field.inputValue(), { timeout: patience })
-    .toBe("Please write to Petr that his order is on its way.");
-  expect(faults).toEqual([]);
+  await expect.poll(() => field.inputValue(), { timeout }).toBe("Please write to Petr that his order is on its way.");
+  expect(pageErrors).toEqual([]);
 });
 
-test("without a microphone the text stays, and the person reads why", async () => {
+test("without a microphone, the text is kept and the reason is shown", async () => {
   await open(sample(3), { speech_action: () => ({ ready: true, downloading: false, received: 0, total: 1 }) });
   await visit("chat/new/ada");
   await page.getByRole("textbox", { name: "Write to Ada" }).fill("Hello.");
@@ -93,7 +89,7 @@ test("without a microphone the text stays, and the person reads why", async () =
   expect(await page.getByRole("textbox", { name: "Write to Ada" }).inputValue()).toBe("Hello.");
 });
 
-test("a recording becomes a text beside it while the person writes on", async () => {
+test("a recording is transcribed into a text file while the user continues to write", async () => {
   await open(sample(3), { choose_files: () => ["/home/me/Meeting.m4a"] });
   await visit("chat/new/ada");
   await page.getByRole("button", { name: "Attach" }).click();
@@ -105,10 +101,10 @@ test("a recording becomes a text beside it while the person writes on", async ()
   await page.getByRole("textbox", { name: "Write to Ada" }).fill("Who promised what?");
   await page.getByText("Meeting – transcript.txt", { exact: true }).waitFor();
   expect(await page.getByRole("button", { name: "Turn it into text" }).count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("nobody is listened to while the window is locked", async () => {
+test("locking the window stops dictation", async () => {
   let locked = false;
   await open(sample(3), {
     app_lock: ({ action }) => {
@@ -126,5 +122,5 @@ test("nobody is listened to while the window is locked", async () => {
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByRole("button", { name: "Speak" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

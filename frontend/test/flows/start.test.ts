@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, patience, visit } from "./pages";
+import { connected, pageErrors, open, page, timeout, visit } from "./pages";
 
-test("the first answer is two steps away, by keyboard alone", async () => {
+test("a new user gets the first answer in two steps by keyboard", async () => {
   await open();
   await page.getByRole("button", { name: "Connect Claude" }).first().press("Enter");
   const question = page.getByRole("textbox", { name: "Your question" });
@@ -12,10 +12,10 @@ test("the first answer is two steps away, by keyboard alone", async () => {
   await page.getByRole("button", { name: "Ask something else" }).waitFor();
   expect(await page.getByRole("table").innerText()).toContain("January");
   expect(await page.locator("pre").innerText()).toContain("def rest");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("a sign-in asks again for a code that was not whole", async () => {
+test("a sign-in asks again after an incomplete code", async () => {
   let signIn = { status: "waiting", method: "claude-code", url: "https://claude.ai/oauth/authorize", error: "" };
   let isBusy = true; // because its figures are being refreshed
   await open(
@@ -42,10 +42,10 @@ test("a sign-in asks again for a code that was not whole", async () => {
   await code.fill("whole");
   await code.press("Enter");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("who signs in elsewhere after a failed sign-in keeps that one", async () => {
+test("a sign-in that was completed elsewhere is recognized after a failed one", async () => {
   let starts = 0;
   let isSignedIn = false;
   await open(
@@ -64,7 +64,7 @@ test("who signs in elsewhere after a failed sign-in keeps that one", async () =>
   isSignedIn = true;
   await page.getByRole("button", { name: "Try again" }).press("Enter");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
-  expect([starts, faults]).toEqual([1, []]);
+  expect([starts, pageErrors]).toEqual([1, []]);
 });
 
 test("the palette leads to the settings, where language and colours change at once and stay", async () => {
@@ -81,7 +81,7 @@ test("the palette leads to the settings, where language and colours change at on
   await page.reload();
   await page.getByRole("heading", { name: "Sprache und Seiten" }).waitFor();
   expect(await page.locator("html").getAttribute("data-theme")).toBe("ocean");
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("a workspace that does not open is repaired from the first page", async () => {
@@ -106,8 +106,8 @@ test("a workspace that does not open is repaired from the first page", async () 
   await page.getByRole("button", { name: "Rescue everything readable" }).click();
   await page.getByText("1 record couldn't be read anywhere").waitFor();
   await page.getByRole("button", { name: "Restart with the repaired copy" }).click();
-  await expect.poll(() => asked, { timeout: patience }).toEqual(["examine", "repair", "salvage", "restart"]);
-  expect(faults).toEqual([]);
+  await expect.poll(() => asked, { timeout }).toEqual(["examine", "repair", "salvage", "restart"]);
+  expect(pageErrors).toEqual([]);
 });
 
 async function openLocked() {
@@ -120,17 +120,17 @@ async function openLocked() {
   });
 }
 
-test("who unlocks the window writes at once", async () => {
+test("after unlocking, the message field has the focus", async () => {
   await openLocked();
   const question = page.locator("main textarea");
   await question.waitFor({ state: "attached" });
   await page.getByRole("button", { name: "Unlock" }).press("Enter");
   await question.waitFor();
   await page.keyboard.type("Hello");
-  expect([await question.inputValue(), faults]).toEqual(["Hello", []]);
+  expect([await question.inputValue(), pageErrors]).toEqual(["Hello", []]);
 });
 
-test("a locked window shows nothing until the person proved who they are", async () => {
+test("a locked window shows nothing until the user is authenticated", async () => {
   await openLocked();
   const question = page.getByRole("textbox", { name: "Your question" });
   await page.getByRole("heading", { name: "Tavrel is locked" }).waitFor();
@@ -142,10 +142,10 @@ test("a locked window shows nothing until the person proved who they are", async
   await page.getByRole("button", { name: "Unlock" }).click();
   await page.getByRole("combobox", { name: "Search or do something" }).press("Escape");
   await question.waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("why a switch was refused is told until it is accepted", async () => {
+test("the reason for a rejected setting is shown until it is accepted", async () => {
   let tries = 0;
   await open(connected(), {
     app_lock: ({ action }) => {
@@ -159,7 +159,7 @@ test("why a switch was refused is told until it is accepted", async () => {
   await refusal.waitFor();
   await page.getByRole("switch", { name: "Lock the window" }).press(" ");
   await refusal.waitFor({ state: "detached" });
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
 test("an unsent question is still there after a restart", async () => {
@@ -167,7 +167,7 @@ test("an unsent question is still there after a restart", async () => {
   const question = page.getByRole("textbox", { name: "Your question" });
   await question.fill("Not sent yet");
   await page.reload();
-  await expect.poll(() => question.inputValue(), { timeout: patience }).toBe("Not sent yet");
+  await expect.poll(() => question.inputValue(), { timeout }).toBe("Not sent yet");
 });
 
 test("a failed question stays where it was written, with the reason beside it", async () => {
@@ -183,7 +183,7 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
-test("a question that came to nothing is asked once more with one press", async () => {
+test("a failed question is retried with one press", async () => {
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { tasks }) => {
       const outcome =
@@ -198,7 +198,7 @@ test("a question that came to nothing is asked once more with one press", async 
   await page.getByText("Rain", { exact: true }).waitFor();
 });
 
-test("a question that the account can no longer answer says why, and then leads to connecting it", async () => {
+test("a question that fails because of the account explains why, and leads to connecting it", async () => {
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { records, tasks }) => {
       records.accounts![0].status = "expired";
@@ -213,7 +213,7 @@ test("a question that the account can no longer answer says why, and then leads 
   await page.getByRole("button", { name: "Connect Claude" }).waitFor();
 });
 
-test("an answer that asks for tools gives way to the one that had them", async () => {
+test("an answer that needs tools is replaced by that of the run with tools", async () => {
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { tasks }) => {
       const task = { conversationId, prompt, status: "completed", createdAt: 1 };
@@ -227,7 +227,7 @@ test("an answer that asks for tools gives way to the one that had them", async (
   await page.getByText("Rain until noon").waitFor();
 });
 
-test("the reception is free for the next question once the chat of the last one was deleted", async () => {
+test("deleting the chat of the last question resets the reception", async () => {
   let runs: unknown[] = [];
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { tasks }) => {
@@ -247,7 +247,7 @@ test("the reception is free for the next question once the chat of the last one 
   await question.waitFor();
 });
 
-test("a chat without a name is called after its first request, in the reception as in the chat itself", async () => {
+test("a chat without a name has the same title in the reception and in the chat", async () => {
   const run = { conversationId: "bread", status: "cancelled", createdAt: 1 };
   await open({
     ...connected(),
@@ -261,14 +261,14 @@ test("a chat without a name is called after its first request, in the reception 
   await page.getByRole("heading", { name: "The history of bread" }).waitFor();
 });
 
-test("whoever comes back because of a notification finds its chat", async () => {
+test("clicking a notification opens its chat", async () => {
   await open(sample(3), { notification_target: () => ({ conversationId: "chat-1" }) });
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByRole("heading", { name: "A letter to the landlord about the heating" }).waitFor();
 });
 
-test("the dock holds the pages that the person chose; the others, former names and numbers lead there too", async () => {
+test("the dock has the selected pages, and others open from its menu, by former addresses and by number keys", async () => {
   await open(connected());
   const dock = page.getByRole("navigation", { name: "Pages" });
   await visit("settings/general");
@@ -285,5 +285,5 @@ test("the dock holds the pages that the person chose; the others, former names a
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
   await page.keyboard.press("Control+4");
   await page.getByRole("heading", { name: "Tasks" }).waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { open, page, play, press, walk } from "./program";
+import { visit, page, scriptAgent, press, programTest } from "./program";
 
 const says = (text: string) =>
   [
@@ -6,18 +6,18 @@ const says = (text: string) =>
     { type: "result", subtype: "success", result: text },
   ].map((line) => `print ${JSON.stringify(line)}`);
 
-walk(
-  "a team is chosen by its faces, confirmed, watched and stopped, and answers in the chat",
+programTest(
+  "a team is selected, started, observed and stopped, and its answer is in the chat",
   async () => {
     await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
     for (const name of ["Ada", "Ben"]) {
-      await open("agents/new");
+      await visit("agents/new");
       await page.getByRole("textbox", { name: "Name" }).fill(name);
       await press("Create the agent");
       await page.getByRole("button", { name: "New chat" }).first().waitFor();
     }
-    await open("chat/new");
+    await visit("chat/new");
     await page.getByRole("radio", { name: /^Ben/ }).press("Space");
     const field = page.getByRole("textbox", { name: /Ben/ });
     const ask = async (text: string) => {
@@ -27,7 +27,7 @@ walk(
     };
 
     await ask("Plan two beds");
-    play("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
+    scriptAgent("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
     await field.press("Enter");
     await press("Start the team");
     await page.getByText("The team has finished").waitFor();
@@ -37,7 +37,7 @@ walk(
     await team.getByRole("button", { name: /Ben.*Plan/ }).press("Enter");
     await page.getByRole("button", { name: "Everything about this step" }).waitFor();
 
-    play("read", "sleep 1000");
+    scriptAgent("read", "sleep 1000");
     await ask("Plant them");
     await field.press("Enter");
     await press("Start the team");

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, visit } from "./pages";
+import { pageErrors, open, page, visit } from "./pages";
 
-test("among thousands of finished runs a failed one is found, looked at and put away", async () => {
+test("a failed run is found among thousands, opened and hidden", async () => {
   await open(sample(5000));
   await visit("work");
   const runs = page.getByRole("list", { name: "Finished work" });
@@ -19,10 +19,10 @@ test("among thousands of finished runs a failed one is found, looked at and put 
   await page.getByRole("alert").getByText("The service sent no answer").waitFor();
   await page.getByRole("button", { name: "Hide" }).press("Enter");
   await listed(124);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("work that only goes on is known by its chat", async () => {
+test("a run that continues another one has the title of its chat", async () => {
   const records = sample(5);
   const [chat] = records.conversations!;
   const now = Date.now() / 1000;
@@ -36,10 +36,10 @@ test("work that only goes on is known by its chat", async () => {
   await visit("plan/journal");
   await page.locator(`main a[href="#/chat/${chat.id}"]`, { hasText: chat.title }).first().waitFor();
   expect(await page.getByText("Continue where you left off.").count()).toBe(0);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("statistics can be read without seeing them, and a year is shown in weeks", async () => {
+test("statistics are accessible to screen readers, and a year is shown in weeks", async () => {
   await open(sample(1000));
   await visit("work/statistics");
   await page.getByRole("list", { name: "Agents" }).getByText("Cleo").waitFor();
@@ -49,10 +49,10 @@ test("statistics can be read without seeing them, and a year is shown in weeks",
   await page.getByRole("radio", { name: "A year" }).press("Space");
   await page.getByRole("heading", { name: "By week" }).waitFor();
   expect(await columns.count()).toBe(53);
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });
 
-test("statistics stay readable when what was used can't be counted", async () => {
+test("statistics are readable without known token counts", async () => {
   const usage_report = () => {
     throw new Error("Windows data protection failed; local data was not reset");
   };
@@ -62,12 +62,12 @@ test("statistics stay readable when what was used can't be counted", async () =>
   await page.getByRole("alert").getByText("The encrypted data could not be opened").waitFor();
 });
 
-test("an account shows its limits, and one that is nearly used up is told where the person writes", async () => {
+test("an account shows its limits, with a warning in the chat before it is exhausted", async () => {
   await open(sample(10));
   await visit("connections");
   const limit = page.getByRole("meter", { name: "5 hours" }).first();
   expect(await limit.getAttribute("aria-valuenow")).toBe("93");
   await visit("chat/chat-0");
   await page.getByRole("status").getByText("Claude has used 93% of its limit").waitFor();
-  expect(faults).toEqual([]);
+  expect(pageErrors).toEqual([]);
 });

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/claude/plugins.h"
-#include "runs/traces.h"
+#include "runs/run_artifacts.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -28,29 +28,29 @@ std::vector<Record> tasks_of(Connection& db, const Json& run) {
     return tasks;
 }
 
-Step what_follows(Connection& db, const Json& run, const Json& task, const std::string& plugins) {
+Step find_next_step(Connection& db, const Json& run, const Json& task, const std::string& plugins) {
     return next_step(run, task,
                      {.tasks = tasks_of(db, run),
                       .plugins = plugins,
-                      .cut_results = base::localize_text(store::interface_language(db), "team-partial")});
+                      .truncation_note = base::localize_text(store::interface_language(db), "team-partial")});
 }
 
 // Saves the next state of the team and queues its next task. At the end of the team, posts its answer in the
 // same transaction.
-void take_step(Connection& db, const std::filesystem::path& profile, Step step, const Json& task) {
+void save_step(Connection& db, const std::filesystem::path& profile, Step step, const Json& task) {
     std::optional<store::Savepoint> savepoint;
-    base::or_say("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
+    base::or_fail("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
     if (step.next) {
-        queue_turn(db, profile, step.run, std::move(*step.next));
+        queue_member_task(db, profile, step.run, std::move(*step.next));
     } else {
         store::save_record(db, Table::settings, step.run);
         post_outcome(db, step.run, task);
-        runs::remember(db, task, base::text(step.run, "finalOutput"));
+        runs::save_memory_note(db, task, base::text(step.run, "finalOutput"));
     }
-    base::or_say("Cannot save team stage", [&] { savepoint->release(); });
+    base::or_fail("Cannot save team stage", [&] { savepoint->release(); });
 }
 
-void block(Connection& db, Json run, const Json& task, const char* reason) {
+void block_team(Connection& db, Json run, const Json& task, const char* reason) {
     run.update({{"status", "blocked"}, {"error", reason}, {"finishedAt", base::now_seconds()}});
     store::Savepoint savepoint{db, "team_block"};
     store::save_record(db, Table::settings, run);
@@ -60,34 +60,34 @@ void block(Connection& db, Json run, const Json& task, const char* reason) {
 
 }  // namespace
 
-std::string plugin_list() {
+std::string list_plugins() {
     std::vector<std::string> names;
     for (const std::string& plugin : providers::read_claude_plugins().names)
         names.push_back(plugin.substr(0, plugin.find('@')));
     return base::join(names, ", ");
 }
 
-void advance(runs::Finished& finished) {
+void advance(runs::FinishedRun& finished) {
     const Json& task = finished.task;
     const auto id = base::optional_text(task, "teamRunId");
     // The app is closing. Its next start marks the whole team as interrupted.
-    if (!id || base::is_text(task, "status", "interrupted")) return;
-    const std::string plugins = plugin_list();
+    if (!id || base::text_equals(task, "status", "interrupted")) return;
+    const std::string plugins = list_plugins();
     const auto db = finished.profile.workspace.lock();
-    const Record stored = store::load_needed(*db, Table::settings, *id);
+    const Record stored = store::load_record_strict(*db, Table::settings, *id);
     if (!stored) throw Failure{"Team workflow missing"};
-    if (!base::is_text(*stored, "status", "running") ||
+    if (!base::text_equals(*stored, "status", "running") ||
         base::member(*stored, "activeTaskId") != base::member(task, "id"))
         return;
     Json run = *stored;
     try {
-        Step step = what_follows(*db, run, task, plugins);
+        Step step = find_next_step(*db, run, task, plugins);
         run = step.run;  // keeps the results so far even if the next member can't start
-        const bool goes_on = step.next.has_value();
-        take_step(*db, finished.profile.folder, std::move(step), task);
-        finished.is_followed = goes_on;
+        const bool has_next_task = step.next.has_value();
+        save_step(*db, finished.profile.folder, std::move(step), task);
+        finished.is_continued = has_next_task;
     } catch (const std::exception& failure) {
-        block(*db, std::move(run), task, failure.what());
+        block_team(*db, std::move(run), task, failure.what());
     }
 }
 

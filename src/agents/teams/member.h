@@ -10,12 +10,12 @@
 namespace teams {
 
 // Creates snapshots of a team's agents, with their settings, rights and knowledge, for the user to confirm.
-class Members {
+class MemberSnapshots {
   public:
     // `routes`: accounts and models that the user has chosen only for this team, by agent. An empty model is
     // the account's default.
-    Members(store::Connection& db, const std::filesystem::path& profile, std::string project,
-            std::string objective, Json routes)
+    MemberSnapshots(store::Connection& db, const std::filesystem::path& profile, std::string project,
+                    std::string objective, Json routes)
         : db_(db),
           profile_(profile),
           project_(std::move(project)),
@@ -24,22 +24,22 @@ class Members {
 
     // Returns the snapshot of an agent. Fails with the reason if it can't take part. A worker without an
     // account uses the lead's; `lead` is null for the lead itself.
-    Json entry(const std::string& agent, const Json& lead);
+    Json create(const std::string& agent, const Json& lead);
 
   private:
     store::Record find_agent(const std::string& id);
-    Json context_of(const store::Record& agent, const Json& account, const std::string& model);
+    Json build_context(const store::Record& agent, const Json& account, const std::string& model);
 
     store::Connection& db_;
     const std::filesystem::path& profile_;
     std::string project_;
     std::string objective_;
     Json routes_;
-    std::optional<std::string> shared_;  // context for all members, read once
+    std::optional<std::string> shared_context_;  // context for all members, read once
 };
 
 // Returns the member without the rights, tools and programs that the user has since taken from its agent.
 // Never adds any. `agent` is the current record.
-Json narrowed(Json member, const Json& agent);
+Json restrict_to_current_rights(Json member, const Json& agent);
 
 }  // namespace teams

@@ -9,11 +9,12 @@ namespace teams {
 namespace {
 
 constexpr const char* known_groups[] = {"files", "web", "browser", "marketing", "attachments"};
-const std::vector<std::string> usual_groups = {"files", "web", "attachments"};
-constexpr std::size_t most_plugins = 10;
+const std::vector<std::string> default_groups = {"files", "web", "attachments"};
+constexpr std::size_t max_plugins = 10;
 
 const Json& options_of(const Json& run, std::string_view stage) {
-    if (stage == stage::worker) return at(base::member(run, "assignmentOptions"), number(run, "workerIndex"));
+    if (stage == stage::worker)
+        return element_or_null(base::member(run, "assignmentOptions"), number(run, "workerIndex"));
     return base::member(run, stage == stage::review ? "reviewOptions" : "");
 }
 
@@ -27,14 +28,14 @@ bool has_any_worker(const Json& run, std::string_view group) {
 
 Json tool_groups(const Json& options) {
     const Json& tools = base::member(options, "tools");
-    if (tools == true) return usual_groups;
+    if (tools == true) return default_groups;
     if (tools.is_array() && !tools.empty()) {
         Json groups = Json::array();
         for (const char* const group : known_groups)
             if (std::ranges::count(tools, Json(group)) > 0) groups.push_back(group);
         return groups;
     }
-    if (!base::array(options, "plugins").empty()) return usual_groups;
+    if (!base::array(options, "plugins").empty()) return default_groups;
     return tools == false || tools.is_array() ? Json::array() : Json();
 }
 
@@ -42,7 +43,7 @@ std::vector<std::string> plugin_names(const Json& options) {
     std::vector<std::string> names;
     for (const std::string& text : base::texts(options, "plugins")) {
         const std::string_view name = base::first_characters(base::trim(text), 120);
-        if (!name.empty() && names.size() < most_plugins) names.emplace_back(name);
+        if (!name.empty() && names.size() < max_plugins) names.emplace_back(name);
     }
     return names;
 }
@@ -75,7 +76,7 @@ Tools tools_of(const Json& run, std::string_view stage, const Json& member) {
     if (base::member(options, "tools").is_array()) {
         tools.groups = base::texts(options, "tools");
     } else if (stage != stage::planning && may_change_files(member)) {
-        tools.groups = usual_groups;
+        tools.groups = default_groups;
     }
     if (stage != stage::review) return tools;
 

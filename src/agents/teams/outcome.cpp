@@ -6,9 +6,9 @@
 #include "agents/teams/stages.h"
 #include "base/localize.h"
 #include "base/text.h"
+#include "runs/failure_cause.h"
 #include "runs/notification.h"
 #include "runs/request_text.h"
-#include "runs/why_failed.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/private_answers.h"
@@ -26,19 +26,20 @@ std::string unchecked_results(const std::string& language, const Json& run) {
 
 // Returns why the team stopped: the error of the task that failed, otherwise that of the team run. Empty if
 // there is none.
-std::string failure_of(const Json& run, const Json& task) {
-    const std::string_view error = can_follow(task) ? "" : base::trim(base::text(task, "error"));
+std::string find_error(const Json& run, const Json& task) {
+    const std::string_view error = can_continue(task) ? "" : base::trim(base::text(task, "error"));
     return std::string{error.empty() ? base::text(run, "error") : error};
 }
 
-std::string why_stopped(const std::string& language, const std::string& failure) {
+std::string describe_failure(const std::string& language, const std::string& failure) {
     if (failure.empty()) return base::localize_text(language, "step-failed");
-    const std::string_view kind = runs::why_failed(failure).kind;
+    const std::string_view kind = runs::classify_failure(failure).kind;
     return kind == "other" ? failure : fmt::format("{} ({})", runs::failure_text(language, kind), failure);
 }
 
-std::string stopped(const std::string& language, const Json& run, const std::string& failure) {
-    const std::string text = base::localize_text(language, "team-stopped", {why_stopped(language, failure)});
+std::string describe_stop(const std::string& language, const Json& run, const std::string& failure) {
+    const std::string text =
+        base::localize_text(language, "team-stopped", {describe_failure(language, failure)});
     const std::string results = unchecked_results(language, run);
     return results.empty() ? text : text + "\n\n" + results;
 }
@@ -64,8 +65,8 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
     std::string text;
     std::string unchecked;
     if (status == "blocked") {
-        const std::string failure = failure_of(run, task);
-        text = stopped(language, run, failure);
+        const std::string failure = find_error(run, task);
+        text = describe_stop(language, run, failure);
         if (!failure.empty()) metadata["failure"] = failure;  // the page shows it in the user's language
     } else {
         text = base::text(run, "finalOutput");
@@ -78,10 +79,10 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
                                      {"results", base::array(run, "workerOutputs").size()}};
         }
         const std::string_view notes = runs::split_answer(task).notes;
-        if (!notes.empty() && base::is_text(task, "teamStage", stage::review))
-            metadata["notes"] = runs::without_marks(notes);
+        if (!notes.empty() && base::text_equals(task, "teamStage", stage::review))
+            metadata["notes"] = runs::remove_markers(notes);
     }
-    store::keep_private(metadata, task);
+    store::mark_if_private(metadata, task);
     store::append_message(db, *chat, "assistant", text, metadata);
 }
 

@@ -34,7 +34,7 @@ std::size_t number(const Json& run, std::string_view key) {
     return static_cast<std::size_t>(std::max<std::int64_t>(0, base::integer(run, key)));
 }
 
-const Json& at(const Json& list, std::size_t index) {
+const Json& element_or_null(const Json& list, std::size_t index) {
     return list.is_array() && index < list.size() ? list[index] : null_value;
 }
 

@@ -15,7 +15,7 @@
 //   workerOutputs           results of the workers (results.h)
 namespace teams {
 
-inline constexpr std::string_view kind = "team-run";
+inline constexpr std::string_view team_run_kind = "team-run";
 
 // Values of `teamStage`, which tells the purpose of a member's task.
 namespace stage {
@@ -35,7 +35,7 @@ bool may_change_files(const Json& member);
 std::size_t number(const Json& run, std::string_view key);
 
 // Returns the element, JSON null if there is none.
-const Json& at(const Json& list, std::size_t index);
+const Json& element_or_null(const Json& list, std::size_t index);
 
 // Adds the value unless the list has an equal one.
 void add_once(Json& list, const Json& value);

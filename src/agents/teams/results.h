@@ -14,14 +14,13 @@ namespace teams {
 Json result_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks);
 
 // Returns a function that finds a task by its id, for joining the parts of an answer.
-runs::FindTask among(const std::vector<store::Record>& tasks LIFETIME_BOUND);
+runs::FindTask task_finder(const std::vector<store::Record>& tasks LIFETIME_BOUND);
 
 // Replaces the worker's earlier result. If the new one failed, the earlier one stays and gets its error.
 void add_result(Json& run, Json result);
 
-bool has_cut_result(const Json& run);
+bool has_truncated_result(const Json& run);
 
-// Whether a worker has changed files.
 bool have_changed_files(const std::vector<store::Record>& tasks);
 
 }  // namespace teams

@@ -33,17 +33,17 @@ inline void shorten_team(Json& run) {
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "team-run:",
      .kind = "team-run",
-     .refusal = "Team executions require their own scope preview and confirmation",
-     .kept = store::rewritten<shorten_team>,
-     .interrupted =
+     .write_error = "Team executions require their own scope preview and confirmation",
+     .cached = store::rewrite_row<shorten_team>,
+     .on_interrupted =
          [](Json& row) {
              row["error"] =
                  "Application restarted. Team stages do not resume automatically; review completed outputs "
                  "before starting again.";
          },
-     .restored =
+     .on_restored =
          [](Json& row) {
-             if (!base::is_text(row, "status", "running")) return;
+             if (!base::text_equals(row, "status", "running")) return;
              row["status"] = "interrupted";
              row["error"] =
                  "Restored team run does not resume automatically. Review its outputs before starting a new "

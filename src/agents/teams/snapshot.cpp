@@ -8,7 +8,7 @@
 #include "agents/teams/record.h"
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "folders/work_folder.h"
 #include "store/records.h"
@@ -17,13 +17,13 @@ namespace teams {
 
 namespace {
 
-constexpr std::size_t most_objective = 8000;
-constexpr std::size_t most_workers = 3;
-constexpr std::size_t most_files = 20;
+constexpr std::size_t max_objective_length = 8000;
+constexpr std::size_t max_workers = 3;
+constexpr std::size_t max_files = 20;
 
 std::string read_objective(const Json& request) {
     const std::string_view objective = base::text(request, "objective");
-    if (base::trim(objective).empty() || base::count_characters(objective) > most_objective)
+    if (base::trim(objective).empty() || base::count_characters(objective) > max_objective_length)
         throw Failure{"Team objective needs 1–8000 characters"};
     return std::string{objective};
 }
@@ -35,15 +35,16 @@ std::string read_project(store::Connection& db, const Json& request) {
     return project;
 }
 
-Json read_workers(Members& members, const Json& request, const std::string& lead_id, const Json& lead) {
-    Json taken = Json::array({lead_id});
+Json read_workers(MemberSnapshots& members, const Json& request, const std::string& lead_id,
+                  const Json& lead) {
+    Json used_ids = Json::array({lead_id});
     Json workers = Json::array();
     for (const Json& id : request["workerAgentIds"]) {
         if (!id.is_string()) throw Failure{"Invalid worker"};
-        if (std::ranges::find(taken, id) != taken.end())
+        if (std::ranges::find(used_ids, id) != used_ids.end())
             throw Failure{"Lead and workers must be distinct named agents"};
-        workers.push_back(members.entry(id, lead));
-        taken.push_back(id);
+        workers.push_back(members.create(id, lead));
+        used_ids.push_back(id);
     }
     return workers;
 }
@@ -51,17 +52,17 @@ Json read_workers(Members& members, const Json& request, const std::string& lead
 Json read_file_names(const Json& request) {
     Json names = Json::array();
     for (const std::string& path : base::texts(request, "attachments"))
-        names.push_back(shown_file_name(path));
-    if (names.size() > most_files) throw Failure{"Attach at most 20 files in one message"};
+        names.push_back(display_file_name(path));
+    if (names.size() > max_files) throw Failure{"Attach at most 20 files in one message"};
     return names;
 }
 
 // Reduces an account to what it connects to, since its limits and diagnostics change all the time.
 void reduce_account(Json& member) {
     const Json account = base::member(member, "account");
-    Json& seen = member["account"] = {{"binding", accounts::connection_fingerprint(account)}};
+    Json& reduced = member["account"] = {{"binding", accounts::connection_fingerprint(account)}};
     for (const char* const key : {"id", "alias", "method", "provider", "execution"})
-        seen[key] = base::member(account, key);
+        reduced[key] = base::member(account, key);
 }
 
 // Returns a hash of everything that the user has to confirm.
@@ -70,7 +71,7 @@ std::string scope_digest(Json snapshot) {
     reduce_account(snapshot["lead"]);
     for (Json& worker : snapshot["workers"])
         reduce_account(worker);
-    return base::sha256_hex(base::write_json(snapshot));
+    return base::sha256_hex(base::serialize_json(snapshot));
 }
 
 }  // namespace
@@ -81,10 +82,10 @@ Json build_snapshot(store::Connection& db, const Json& request, const std::files
     const auto lead_id = base::optional_text(request, "leadAgentId");
     if (!lead_id) throw Failure{"Choose a lead agent"};
     const std::size_t count = base::array(request, "workerAgentIds").size();
-    if (count == 0 || count > most_workers) throw Failure{"Choose 1–3 workers"};
+    if (count == 0 || count > max_workers) throw Failure{"Choose 1–3 workers"};
 
-    Members members{db, profile, project, objective, base::member(request, "routes")};
-    Json lead = members.entry(*lead_id, nullptr);
+    MemberSnapshots members{db, profile, project, objective, base::member(request, "routes")};
+    Json lead = members.create(*lead_id, nullptr);
     Json workers = read_workers(members, request, *lead_id, lead);
     const bool is_work = may_change_files(lead) || std::ranges::any_of(workers, may_change_files);
     Json snapshot = {
@@ -113,7 +114,7 @@ Json build_snapshot(store::Connection& db, const Json& request, const std::files
     return snapshot;
 }
 
-std::string shown_file_name(std::string_view path) {
+std::string display_file_name(std::string_view path) {
     constexpr const char* separators = "/\\";
     const std::size_t end = path.find_last_not_of(separators);
     path = path.substr(0, end == std::string_view::npos ? 0 : end + 1);
@@ -121,7 +122,7 @@ std::string shown_file_name(std::string_view path) {
     if (start != std::string_view::npos) path.remove_prefix(start + 1);
     const bool is_drive = path.size() == 2 && path[1] == ':';
     if (path.empty() || path == ".." || is_drive) return "file";
-    return base::on_one_line(path);
+    return base::to_single_line(path);
 }
 
 }  // namespace teams

@@ -12,6 +12,6 @@ namespace teams {
 Json build_snapshot(store::Connection& db, const Json& request, const std::filesystem::path& profile);
 
 // Returns the last part of a path in the notation of any operating system, "file" if there is none.
-std::string shown_file_name(std::string_view path);
+std::string display_file_name(std::string_view path);
 
 }  // namespace teams

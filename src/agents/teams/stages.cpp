@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "agents/teams/answers.h"
-#include "agents/teams/briefs.h"
+#include "agents/teams/lead_answers.h"
+#include "agents/teams/member_prompts.h"
 #include "agents/teams/options.h"
 #include "agents/teams/record.h"
 #include "agents/teams/results.h"
@@ -17,30 +17,30 @@ namespace teams {
 
 namespace {
 
-constexpr std::size_t most_extra_runs = 6;
+constexpr std::size_t max_extra_runs = 6;
 
-Step done(Json run, std::string answer) {
+Step complete(Json run, std::string answer) {
     run["status"] = "completed";
     run["finalOutput"] = std::move(answer);
     run["finishedAt"] = base::now_seconds();
     return {std::move(run), std::nullopt};
 }
 
-Step lead_goes_on(Json run, std::string_view stage, std::string prompt) {
+Step next_lead_task(Json run, std::string_view stage, std::string prompt) {
     Json lead = lead_of(run);
-    return {std::move(run), Turn{stage, std::move(lead), std::move(prompt)}};
+    return {std::move(run), MemberTask{stage, std::move(lead), std::move(prompt)}};
 }
 
 Step next_worker(Json run) {
-    const Json& index = at(base::member(run, "order"), number(run, "step"));
+    const Json& index = element_or_null(base::member(run, "order"), number(run, "step"));
     if (!index.is_number_integer() || index < 0 || index >= workers_of(run).size())
         throw Failure{"Invalid team order"};
     const auto worker = index.get<std::size_t>();
     run["workerIndex"] = worker;
     Json member = workers_of(run)[worker];
     const std::size_t tool_groups = tools_of(run, stage::worker, member).groups.size();
-    std::string prompt = worker_brief(run, worker, tool_groups);
-    return {std::move(run), Turn{stage::worker, std::move(member), std::move(prompt)}};
+    std::string prompt = worker_prompt(run, worker, tool_groups);
+    return {std::move(run), MemberTask{stage::worker, std::move(member), std::move(prompt)}};
 }
 
 void add_tools(Json& run, std::string_view stage, const Json& member,
@@ -55,59 +55,60 @@ void add_tools(Json& run, std::string_view stage, const Json& member,
 }
 
 // Returns another turn with the same assignment if the member asked for more tools or for another part.
-std::optional<Step> same_again(const Json& current, const Json& task, std::string_view stage) {
-    if (stage == stage::planning || number(current, "extraRuns") >= most_extra_runs) return std::nullopt;
-    const auto wish = runs::read_wish(task);
-    if (!wish || wish->kind == runs::FollowUp::plugin) return std::nullopt;
+std::optional<Step> continuation_task(const Json& current, const Json& task, std::string_view stage) {
+    if (stage == stage::planning || number(current, "extraRuns") >= max_extra_runs) return std::nullopt;
+    const auto requested = runs::read_any_continuation(task);
+    if (!requested || requested->kind == runs::Continuation::plugin) return std::nullopt;
     std::string prompt{base::text(task, "prompt")};
-    if (wish->kind == runs::FollowUp::go_on) {
+    if (requested->kind == runs::Continuation::next_part) {
         const std::string_view output = base::text(task, "output");
         const auto next = runs::continuation_prompt(prompt, output);
-        if (!next || runs::reports_same_obstacle(prompt, output)) return std::nullopt;
+        if (!next || runs::repeats_problem(prompt, output)) return std::nullopt;
         prompt = *next;
     }
 
     Json run = current;
-    Json member = stage == stage::worker ? at(workers_of(run), number(run, "workerIndex")) : lead_of(run);
-    switch (wish->kind) {
-        case runs::FollowUp::tools:
+    Json member =
+        stage == stage::worker ? element_or_null(workers_of(run), number(run, "workerIndex")) : lead_of(run);
+    switch (requested->kind) {
+        case runs::Continuation::tools:
             add_tools(run, stage, member, {"files", "web", "attachments"});
             break;
-        case runs::FollowUp::browser:
+        case runs::Continuation::browser:
             add_tools(run, stage, member, {"files", "browser"});
             break;
         default:
             add_tools(run, stage, member, {"browser"});
     }
     run["extraRuns"] = number(run, "extraRuns") + 1;
-    return Step{std::move(run),
-                Turn{stage, std::move(member), std::move(prompt), runs::parts_before_next(task, *wish)}};
+    return Step{std::move(run), MemberTask{stage, std::move(member), std::move(prompt),
+                                           runs::earlier_parts_for_next(task, *requested)}};
 }
 
-Step plan_again(Json run, const Known& known, const char* reason) {
+Step retry_planning(Json run, const TeamContext& context, const char* reason) {
     if (base::flag(run, "planningRetried")) throw Failure{reason};
     run["planningRetried"] = true;
-    std::string prompt = plan_again_brief(run["snapshot"], known.plugins, reason);
-    return lead_goes_on(std::move(run), stage::planning, std::move(prompt));
+    std::string prompt = replanning_prompt(run["snapshot"], context.plugins, reason);
+    return next_lead_task(std::move(run), stage::planning, std::move(prompt));
 }
 
-Step go_alone(Json run, const Json& plan) {
+Step work_solo(Json run, const Json& plan) {
     run["alone"] = true;
     const std::string_view answer = base::trim(base::text(plan, "answer"));
-    if (!answer.empty()) return done(std::move(run), std::string{answer});
+    if (!answer.empty()) return complete(std::move(run), std::string{answer});
     run["reviewOptions"] = lead_options(plan);
-    std::string prompt = alone_brief(run["snapshot"]);
-    return lead_goes_on(std::move(run), stage::review, std::move(prompt));
+    std::string prompt = solo_prompt(run["snapshot"]);
+    return next_lead_task(std::move(run), stage::review, std::move(prompt));
 }
 
-Step after_planning(Json run, const Json& task, const Known& known) {
+Step after_planning(Json run, const Json& task, const TeamContext& context) {
     Plan plan;
     try {
         plan = read_plan(base::text(task, "output"), workers_of(run));
     } catch (const Failure& failure) {
-        return plan_again(std::move(run), known, failure.what());
+        return retry_planning(std::move(run), context, failure.what());
     }
-    if (plan.alone) return go_alone(std::move(run), plan.json);
+    if (plan.is_solo) return work_solo(std::move(run), plan.json);
     Json texts = std::vector<std::string>(workers_of(run).size());
     Json order = Json::array();
     for (const Assignment& assignment : plan.assignments) {
@@ -122,19 +123,19 @@ Step after_planning(Json run, const Json& task, const Known& known) {
     return next_worker(std::move(run));
 }
 
-Step after_worker(Json run, const Json& task, const Known& known) {
-    add_result(run, result_of(task, run["snapshot"], known.tasks));
+Step after_worker(Json run, const Json& task, const TeamContext& context) {
+    add_result(run, result_of(task, run["snapshot"], context.tasks));
     const std::size_t next = number(run, "step") + 1;
     run["step"] = next;
     if (next < base::array(run, "order").size()) return next_worker(std::move(run));
-    const bool files_changed = have_changed_files(known.tasks) || !base::array(task, "changes").empty();
+    const bool files_changed = have_changed_files(context.tasks) || !base::array(task, "changes").empty();
     run["filesChanged"] = files_changed;
-    std::string prompt = review_brief(run, files_changed);
-    return lead_goes_on(std::move(run), stage::review, std::move(prompt));
+    std::string prompt = review_prompt(run, files_changed);
+    return next_lead_task(std::move(run), stage::review, std::move(prompt));
 }
 
 // Sends results back to the workers for correction, in the same order as before.
-Step hand_back(Json run, std::vector<Assignment> returns) {
+Step return_results(Json run, std::vector<Assignment> returns) {
     const Json before = base::array(run, "order");
     std::ranges::stable_sort(returns, {}, [&](const Assignment& one) {
         return std::ranges::find(before, Json(one.worker)) - before.begin();
@@ -153,40 +154,41 @@ Step hand_back(Json run, std::vector<Assignment> returns) {
     return next_worker(std::move(run));
 }
 
-Step after_review(Json run, const Json& task, const Known& known) {
+Step after_review(Json run, const Json& task, const TeamContext& context) {
     if (base::member(run, "round").is_null() && !base::flag(run, "alone")) {
         auto returns = read_returns(base::text(task, "output"), workers_of(run));
-        if (!returns.empty()) return hand_back(std::move(run), std::move(returns));
+        if (!returns.empty()) return return_results(std::move(run), std::move(returns));
     }
-    std::string answer = runs::behind_earlier_parts(
-        task, runs::without_marks(without_returns(runs::split_answer(task).text)), among(known.tasks));
-    if (has_cut_result(run)) answer += "\n\n" + known.cut_results;
-    return done(std::move(run), std::move(answer));
+    std::string answer =
+        runs::prepend_earlier_parts(task, runs::remove_markers(remove_returns(runs::split_answer(task).text)),
+                                    task_finder(context.tasks));
+    if (has_truncated_result(run)) answer += "\n\n" + context.truncation_note;
+    return complete(std::move(run), std::move(answer));
 }
 
 }  // namespace
 
-bool can_follow(const Json& task) {
-    if (base::is_text(task, "status", "completed")) return true;
-    return base::is_text(task, "teamStage", stage::worker) && base::is_text(task, "status", "failed");
+bool can_continue(const Json& task) {
+    if (base::text_equals(task, "status", "completed")) return true;
+    return base::text_equals(task, "teamStage", stage::worker) && base::text_equals(task, "status", "failed");
 }
 
-Turn first_turn(const Json& snapshot, std::string_view plugins) {
-    return {stage::planning, base::member(snapshot, "lead"), plan_brief(snapshot, plugins)};
+MemberTask first_task(const Json& snapshot, std::string_view plugins) {
+    return {stage::planning, base::member(snapshot, "lead"), planning_prompt(snapshot, plugins)};
 }
 
-Step next_step(Json run, const Json& task, const Known& known) {
+Step next_step(Json run, const Json& task, const TeamContext& context) {
     const std::string_view stage = base::text(task, "teamStage");
-    if (!can_follow(task)) throw Failure{"A team stage did not complete"};
+    if (!can_continue(task)) throw Failure{"A team stage did not complete"};
     if (!base::member(base::member(run, "snapshot"), "workers").is_array())
         throw Failure{"Invalid team workers"};
-    if (stage == stage::planning) return after_planning(std::move(run), task, known);
+    if (stage == stage::planning) return after_planning(std::move(run), task, context);
     if (stage != stage::worker && stage != stage::review) throw Failure{"Unknown team stage"};
     // Pass the constant, because `stage` points into the task and would become invalid.
-    if (auto again = same_again(run, task, stage == stage::worker ? stage::worker : stage::review))
-        return std::move(*again);
-    if (stage == stage::worker) return after_worker(std::move(run), task, known);
-    return after_review(std::move(run), task, known);
+    if (auto next = continuation_task(run, task, stage == stage::worker ? stage::worker : stage::review))
+        return std::move(*next);
+    if (stage == stage::worker) return after_worker(std::move(run), task, context);
+    return after_review(std::move(run), task, context);
 }
 
 }  // namespace teams

@@ -13,31 +13,31 @@
 namespace teams {
 
 // Next task of a member.
-struct Turn {
+struct MemberTask {
     std::string_view stage;
     Json member;
     std::string prompt;
     Json more = Json::object();  // additional members of the task's record
 };
 
-struct Known {
+struct TeamContext {
     std::vector<store::Record> tasks;  // of the team, oldest first
-    std::string plugins;               // of the user's own agent program
-    std::string cut_results;           // note for answers that are based on shortened results
+    std::string plugins;               // names of the plugins in the user's own agent program
+    std::string truncation_note;       // note for answers that are based on shortened results
 };
 
 struct Step {
-    Json run;                  // updated team run
-    std::optional<Turn> next;  // nullopt if the team is done
+    Json run;                        // updated team run
+    std::optional<MemberTask> next;  // nullopt if the team is done
 };
 
-Turn first_turn(const Json& snapshot, std::string_view plugins);
+MemberTask first_task(const Json& snapshot, std::string_view plugins);
 
 // Whether the team can continue after the task. If a worker fails, its error becomes its result; the lead may
 // not fail.
-bool can_follow(const Json& task);
+bool can_continue(const Json& task);
 
 // Returns what follows the finished task. Fails with the reason if the team can't continue.
-Step next_step(Json run, const Json& task, const Known& known);
+Step next_step(Json run, const Json& task, const TeamContext& context);
 
 }  // namespace teams

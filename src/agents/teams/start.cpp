@@ -36,18 +36,18 @@ std::vector<std::string> agents_in(const Json& snapshot) {
 }
 
 // Fails if another team has one of the agents, or works in this project and would change the same files.
-void check_nobody_is_busy(Connection& db, const Json& snapshot) {
+void check_agents_are_free(Connection& db, const Json& snapshot) {
     const std::vector<std::string> agents = agents_in(snapshot);
     for (const Record& run :
-         store::find_records(db, Table::settings, {.kind = kind, .statuses = {"running"}})) {
+         store::find_records(db, Table::settings, {.kind = team_run_kind, .statuses = {"running"}})) {
         const Json& other = base::member(*run, "snapshot");
         if (base::text(other, "projectId") == base::text(snapshot, "projectId")) {
             throw Failure{
                 "Tým v tomto projektu ještě pracuje. Počkej na výsledek, nebo ho zastav v pruhu běžících "
                 "úloh."};
         }
-        const auto is_wanted = [&](const std::string& id) { return std::ranges::count(agents, id) > 0; };
-        if (std::ranges::any_of(agents_in(other), is_wanted)) {
+        const auto is_needed = [&](const std::string& id) { return std::ranges::count(agents, id) > 0; };
+        if (std::ranges::any_of(agents_in(other), is_needed)) {
             throw Failure{
                 "Někdo z tohoto týmu ještě pracuje v jiném týmu. Počkej na jeho výsledek, nebo ten tým "
                 "zastav."};
@@ -60,11 +60,11 @@ Json confirmed_snapshot(Connection& db, const Json& request, const std::filesyst
     Json snapshot = build_snapshot(db, request, profile);
     if (snapshot["digest"] != base::member(request, "digest"))
         throw Failure{"Team scope changed; preview it again before confirming"};
-    check_nobody_is_busy(db, snapshot);
+    check_agents_are_free(db, snapshot);
     return snapshot;
 }
 
-struct Files {
+struct StoredFiles {
     Json entries = Json::array();
     Json media = Json::array();  // ids of the copies in the project's media library
 };
@@ -75,13 +75,14 @@ bool has_marketing(const Json& member) {
 
 // Copies the attached files before the workspace is locked for the start, because that takes time. Validates
 // the request first, so that nothing is copied for one that would be refused.
-Files store_files(store::Profile& profile, const std::string& id, const Json& request) {
+StoredFiles store_files(store::Profile& profile, const std::string& id, const Json& request) {
     const std::vector<std::string> names = base::texts(request, "attachments");
     const std::string chat{base::text(request, "conversationId")};
     if (names.empty() || chat.empty()) return {};
     const Json snapshot = confirmed_snapshot(*profile.workspace.lock(), request, profile.folder);
     const runs::Paths paths{names.begin(), names.end()};
-    Files files{.entries = runs::store_files(profile.folder, base::replace_all(id, ":", "-"), chat, paths)};
+    StoredFiles files{.entries =
+                          runs::store_files(profile.folder, base::replace_all(id, ":", "-"), chat, paths)};
     const std::string project{base::text(snapshot, "projectId")};
     if (!project.empty() && (has_marketing(base::member(snapshot, "lead")) ||
                              std::ranges::any_of(base::array(snapshot, "workers"), has_marketing)))
@@ -89,7 +90,7 @@ Files store_files(store::Profile& profile, const std::string& id, const Json& re
     return files;
 }
 
-void tell_in_chat(Connection& db, const Json& run) {
+void post_objective(Connection& db, const Json& run) {
     const std::string_view chat = base::text(run, "originConversation");
     const std::string_view objective = base::text(run["snapshot"], "objective");
     if (chat.empty()) return;
@@ -102,9 +103,9 @@ void tell_in_chat(Connection& db, const Json& run) {
     }
 }
 
-Json new_run(const std::string& id, const Json& request, Json snapshot, Files files) {
+Json new_run(const std::string& id, const Json& request, Json snapshot, StoredFiles files) {
     Json run = {{"id", id},
-                {"kind", kind},
+                {"kind", team_run_kind},
                 {"status", "running"},
                 {"createdAt", base::now_seconds()},
                 {"snapshot", std::move(snapshot)},
@@ -118,22 +119,22 @@ Json new_run(const std::string& id, const Json& request, Json snapshot, Files fi
     return run;
 }
 
-void tell_page(store::Profile& profile, const Json& run) {
+void notify_page(store::Profile& profile, const Json& run) {
     profile.events("quarn:task-progress", {{"id", base::member(run, "id")}, {"status", "team-updated"}});
 }
 
 Record find_run(Connection& db, const Json& request) {
     const auto id = base::optional_text(request, "id");
     if (!id) throw Failure{"Choose a team run"};
-    Record run = store::load_needed(db, Table::settings, *id);
-    if (!run || !base::is_text(*run, "kind", kind)) throw Failure{"Team run not found"};
-    if (!base::is_text(*run, "status", "running")) throw Failure{"Team is no longer running"};
+    Record run = store::load_record_strict(db, Table::settings, *id);
+    if (!run || !base::text_equals(*run, "kind", team_run_kind)) throw Failure{"Team run not found"};
+    if (!base::text_equals(*run, "status", "running")) throw Failure{"Team is no longer running"};
     return run;
 }
 
 void cancel_waiting(Connection& db, const std::string& id) {
     const Record task = store::load_record(db, Table::tasks, id);
-    if (!task || !base::is_text(*task, "status", "queued")) return;
+    if (!task || !base::text_equals(*task, "status", "queued")) return;
     Json cancelled = *task;
     cancelled["status"] = "cancelled";
     runs::save_new_status(db, cancelled);
@@ -143,29 +144,29 @@ void cancel_waiting(Connection& db, const std::string& id) {
 
 Json preview(store::Profile& profile, const Json& request) {
     Json snapshot = build_snapshot(*profile.workspace.lock(), request, profile.folder);
-    tell_page(profile, snapshot);
+    notify_page(profile, snapshot);
     return snapshot;
 }
 
 Json start(store::Profile& profile, runs::Queue& queue, const Json& request) {
     if (!base::flag(request, "confirmed"))
         throw Failure{"Confirm the bounded team scope and cross-account context sharing first"};
-    const std::string id = std::string{kind} + ":" + base::new_uuid();
-    Files files = store_files(profile, id, request);
-    const std::string plugins = plugin_list();
+    const std::string id = std::string{team_run_kind} + ":" + base::new_uuid();
+    StoredFiles files = store_files(profile, id, request);
+    const std::string plugins = list_plugins();
     Json run;
     {
         const auto db = profile.workspace.lock();
         Json snapshot = confirmed_snapshot(*db, request, profile.folder);
         run = new_run(id, request, std::move(snapshot), std::move(files));
         std::optional<store::Savepoint> savepoint;
-        base::or_say("Cannot start team transaction", [&] { savepoint.emplace(*db, "team_start"); });
-        queue_turn(*db, profile.folder, run, first_turn(run["snapshot"], plugins));
-        tell_in_chat(*db, run);
-        base::or_say("Cannot commit team approval", [&] { savepoint->release(); });
+        base::or_fail("Cannot start team transaction", [&] { savepoint.emplace(*db, "team_start"); });
+        queue_member_task(*db, profile.folder, run, first_task(run["snapshot"], plugins));
+        post_objective(*db, run);
+        base::or_fail("Cannot commit team approval", [&] { savepoint->release(); });
     }
     queue.start_next();
-    tell_page(profile, run);
+    notify_page(profile, run);
     return run;
 }
 
@@ -186,7 +187,7 @@ Json cancel(store::Profile& profile, runs::Queue& queue, const Json& request) {
             profile.active.stop(runs::run_key(task), "team");
     }
     queue.start_next();  // other runs may have waited for this one
-    tell_page(profile, run);
+    notify_page(profile, run);
     return run;
 }
 

@@ -51,8 +51,8 @@ std::string key_of(std::string_view path) {
 
 std::string content_type(std::string_view path, std::string_view bytes) {
     if (!path.ends_with(".svg")) {
-        const auto begins = [&](std::string_view mark, std::size_t at = 0) {
-            return bytes.substr(std::min(at, bytes.size())).starts_with(mark);
+        const auto begins = [&](std::string_view prefix, std::size_t at = 0) {
+            return bytes.substr(std::min(at, bytes.size())).starts_with(prefix);
         };
         if (begins("RIFF") && begins("WEBP", 8)) return "image/webp";
         if (begins("\xFF\xD8\xFF")) return "image/jpeg";
@@ -99,16 +99,16 @@ std::vector<std::string_view> keys() {
     return all;
 }
 
-Response serve(std::string_view address) {
-    auto path = address.substr(0, address.find_first_of("?#"));
+Response serve(std::string_view url) {
+    auto path = url.substr(0, url.find_first_of("?#"));
     if (path.ends_with('/')) path.remove_suffix(1);
     const auto decoded = base::valid_utf8(net::percent_decode(path));
-    const auto asked = decoded.empty() ? "index.html" : decoded.substr(1);
-    const auto key = key_of(asked);
+    const auto requested = decoded.empty() ? "index.html" : decoded.substr(1);
+    const auto key = key_of(requested);
     for (const auto& candidate : {key, key + ".html", key + "/index.html", std::string{start_page}}) {
         auto bytes = find(candidate);
         if (!bytes) continue;
-        Response response{.type = content_type(asked, *bytes)};
+        Response response{.type = content_type(requested, *bytes)};
         if (candidate.ends_with(".html")) {
             response.policy = policy(candidate);
             bytes = base::valid_utf8(*bytes);
@@ -116,7 +116,7 @@ Response serve(std::string_view address) {
         response.body = std::move(*bytes);
         return response;
     }
-    return {.status = 500, .type = "text/plain", .policy = {}, .body = "asset not found: " + asked};
+    return {.status = 500, .type = "text/plain", .policy = {}, .body = "asset not found: " + requested};
 }
 
 }  // namespace assets

@@ -16,7 +16,7 @@ struct Response {
     std::string type;    // Content-Type
     std::string policy;  // Content-Security-Policy, only set for HTML pages
     std::string body;
-    bool changes = false;  // the content can change, so it must not be cached
+    bool may_change = false;  // the content can change, so it must not be cached
 };
 
 // Answers a request for a path of the app's own pages, such as "/settings?x#y". A path without a file returns

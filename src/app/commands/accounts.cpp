@@ -21,11 +21,11 @@ Json check_account(Services& services, const Arguments& arguments) {
 
 Json refresh_account(Services& services, const Arguments& arguments) {
     return accounts::refresh_account(*services.workspace, services.accounts, arguments.text("id"),
-                                     arguments.optional_yes_no("force").value_or(false));
+                                     arguments.optional_boolean("force").value_or(false));
 }
 
 Json silent_shell(Services&, const Arguments&) {
-    const auto shell = platform::silent_shell();
+    const auto shell = platform::failed_shell();
     return shell ? Json(*shell) : Json();
 }
 
@@ -69,7 +69,9 @@ std::vector<Command> account_commands() {
     return {
         {"save_api_key", {{"id", Kind::text}, {"key", Kind::text}}, save_api_key},
         {"check_account", {{"id", Kind::text}}, check_account},
-        {"refresh_account_metadata", {{"id", Kind::text}, {"force", Kind::optional_yes_no}}, refresh_account},
+        {"refresh_account_metadata",
+         {{"id", Kind::text}, {"force", Kind::optional_boolean}},
+         refresh_account},
         {"login_action",
          {{"action", Kind::text}, {"id", Kind::text}, {"code", Kind::optional_text}},
          Actions{"Unknown sign-in action",

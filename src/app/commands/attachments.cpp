@@ -10,13 +10,13 @@ namespace app {
 namespace {
 
 Json inspect_attachments(Session&, const Arguments& arguments) {
-    return base::or_say("Could not look at the files",
-                        [&] { return attachments::describe(arguments.texts("paths")); });
+    return base::or_fail("Could not look at the files",
+                         [&] { return attachments::describe(arguments.texts("paths")); });
 }
 
 Json file_cards(Session&, const Arguments& arguments) {
     return attachments::file_cards(arguments.texts("paths"),
-                                   arguments.optional_yes_no("folders").value_or(false));
+                                   arguments.optional_boolean("folders").value_or(false));
 }
 
 template <Json (*work)(const std::filesystem::path&)>
@@ -26,16 +26,16 @@ Json with_path(Session&, const Arguments& arguments) {
 
 Json image_preview(Session&, const Arguments& arguments) {
     return attachments::picture_preview(arguments.text("path"),
-                                        arguments.optional_yes_no("small").value_or(false));
+                                        arguments.optional_boolean("small").value_or(false));
 }
 
 // Deletes old pasted files, except those that unsent drafts use.
 void remove_old_pasted(Session& session) {
     try {
-        store::LocalState* const state = session.state();
-        const auto kept = state ? state->load() : std::map<std::string, std::string>{};
-        const auto drafts = kept.find("chatDrafts");
-        attachments::remove_old_pasted(session.folder(), drafts == kept.end() ? "" : drafts->second);
+        store::LocalState* const state = session.local_state();
+        const auto entries = state ? state->load() : std::map<std::string, std::string>{};
+        const auto drafts = entries.find("chatDrafts");
+        attachments::remove_old_pasted_files(session.folder(), drafts == entries.end() ? "" : drafts->second);
     } catch (const Failure&) {
         // Without the drafts, nothing tells which files are still needed.
     }
@@ -43,8 +43,9 @@ void remove_old_pasted(Session& session) {
 
 Json save_pasted_image(Session& session, const Arguments& arguments) {
     remove_old_pasted(session);
-    return attachments::save_pasted(session.folder(), arguments.text("mediaType"), arguments.text("data"),
-                                    arguments.optional_text("madeOf").value_or(""))
+    return attachments::save_pasted_picture(session.folder(), arguments.text("mediaType"),
+                                            arguments.text("data"),
+                                            arguments.optional_text("madeOf").value_or(""))
         .string();
 }
 
@@ -59,9 +60,9 @@ Json save_pasted_text(Session& session, const Arguments& arguments) {
 std::vector<Command> attachment_commands() {
     return {
         {"inspect_attachments", {{"paths", Kind::texts}}, inspect_attachments},
-        {"file_cards", {{"paths", Kind::texts}, {"folders", Kind::optional_yes_no}}, file_cards},
+        {"file_cards", {{"paths", Kind::texts}, {"folders", Kind::optional_boolean}}, file_cards},
         {"svg_preview", {{"path", Kind::text}}, with_path<attachments::svg_preview>},
-        {"image_preview", {{"path", Kind::text}, {"small", Kind::optional_yes_no}}, image_preview},
+        {"image_preview", {{"path", Kind::text}, {"small", Kind::optional_boolean}}, image_preview},
         {"image_to_convert", {{"path", Kind::text}}, with_path<attachments::picture_to_convert>},
         {"save_pasted_image",
          {{"mediaType", Kind::text}, {"data", Kind::text}, {"madeOf", Kind::optional_text}},

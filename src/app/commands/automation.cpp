@@ -10,8 +10,8 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "knowledge/news/addresses.h"
 #include "knowledge/news/briefing.h"
+#include "knowledge/news/schedule_urls.h"
 #include "store/records.h"
 
 namespace app {
@@ -61,52 +61,55 @@ Json localize_preset(Connection& db, const Json& payload) {
     const std::string_view prompt = base::text(payload, "prompt");
     if (!automation::is_schedule_id(id)) throw Failure{"Invalid schedule"};
     if (base::trim(prompt).empty() || base::count_characters(prompt) > 600) throw Failure{"Invalid prompt"};
-    const store::Record stored = store::load_needed(db, Table::settings, id);
+    const store::Record stored = store::load_record_strict(db, Table::settings, id);
     if (!stored) throw Failure{"Schedule not found"};
-    if (!automation::is_ready_made(base::text(*stored, "prompt"))) return false;
+    if (!automation::is_predefined_task(base::text(*stored, "prompt"))) return false;
     Json schedule = *stored;
     schedule["prompt"] = prompt;
     store::save_record(db, Table::settings, schedule);
     return true;
 }
 
-Json look_at_feeds(Services& services, const Json& payload) {
+Json check_feeds(Services& services, const Json& payload) {
     Json typed{{"newsFeeds", base::member(payload, "feeds")}};
-    news::complete_addresses(typed);
-    return news::look_at_feeds(news::feeds(typed), services.schedules.stop());
+    news::complete_urls(typed);
+    return news::test_feeds(news::feeds(typed), services.schedules.stop_token());
 }
 
 // Workflows
 
-Json tell_change(Services& services, Json record) {
+Json announce_change(Services& services, Json record) {
     services.profile.events("quarn:task-progress",
                             {{"id", base::member(record, "id")}, {"status", "workflow-updated"}});
     return record;
 }
 
 Json save_workflow(Services& services, const Json& payload) {
-    return tell_change(services,
-                       automation::save_workflow(*services.workspace->lock(), base::member(payload, "value"),
-                                                 base::flag(payload, "confirmed")));
+    return announce_change(
+        services, automation::save_workflow(*services.workspace->lock(), base::member(payload, "value"),
+                                            base::flag(payload, "confirmed")));
 }
 
 Json delete_workflow(Services& services, const Json& payload) {
-    return tell_change(services, automation::delete_workflow(*services.workspace->lock(), id_of(payload)));
+    return announce_change(services,
+                           automation::delete_workflow(*services.workspace->lock(), id_of(payload)));
 }
 
 Json start_workflow(Services& services, const Json& payload) {
-    return tell_change(services, automation::start_workflow(services.profile, services.queue, id_of(payload),
-                                                            base::member(payload, "input")));
+    return announce_change(services,
+                           automation::start_workflow(services.profile, services.queue, id_of(payload),
+                                                      base::member(payload, "input")));
 }
 
 Json approve_step(Services& services, const Json& payload) {
-    return tell_change(services,
-                       automation::approve_workflow_step(services.profile, services.queue, id_of(payload),
-                                                         base::text(payload, "note")));
+    return announce_change(services,
+                           automation::approve_workflow_step(services.profile, services.queue, id_of(payload),
+                                                             base::text(payload, "note")));
 }
 
 Json stop_workflow(Services& services, const Json& payload) {
-    return tell_change(services, automation::stop_workflow(services.profile, services.queue, id_of(payload)));
+    return announce_change(services,
+                           automation::stop_workflow(services.profile, services.queue, id_of(payload)));
 }
 
 platform::FileDialog workflow_dialog(platform::FileDialog::Kind kind, std::string file_name = {}) {
@@ -129,30 +132,30 @@ std::string file_name_of(const Json& document) {
 Json export_workflow(Services& services, const Json& payload) {
     const Json document = [&] {
         const auto db = services.workspace->lock();
-        return automation::write_workflow_file(*db, *automation::load_workflow(*db, id_of(payload)));
+        return automation::export_workflow(*db, *automation::load_workflow(*db, id_of(payload)));
     }();
     const auto chosen = services.profile.desktop.choose(
         workflow_dialog(platform::FileDialog::save_file, file_name_of(document)));
     if (chosen.empty()) return nullptr;
     if (!chosen.front().is_absolute()) throw Failure{"Invalid file name"};
-    base::or_say("Cannot write the file", [&] {
+    base::or_fail("Cannot write the file", [&] {
         base::write_file(chosen.front(), document.dump(2, ' ', false, Json::error_handler_t::replace));
     });
     return {{"path", chosen.front().string()}};
 }
 
 Json import_workflow(Services& services, const Json&) {
-    constexpr std::uintmax_t most_bytes = 512 << 10;
+    constexpr std::uintmax_t max_bytes = 512 << 10;
     const auto chosen = services.profile.desktop.choose(workflow_dialog(platform::FileDialog::open_file));
     if (chosen.empty()) return nullptr;
     const std::filesystem::path& file = chosen.front();
     if (!file.is_absolute()) throw Failure{"Invalid file name"};
-    if (base::or_say("Cannot read the file", [&] { return std::filesystem::file_size(file); }) > most_bytes)
+    if (base::or_fail("Cannot read the file", [&] { return std::filesystem::file_size(file); }) > max_bytes)
         throw Failure{"This file is too large for a workflow"};
-    const auto document = base::read_json(
-        base::or_say("Cannot read the file", [&] { return base::read_file(file, most_bytes); }));
+    const auto document = base::parse_json(
+        base::or_fail("Cannot read the file", [&] { return base::read_file(file, max_bytes); }));
     if (!document) throw Failure{"This file is not a Tavrel workflow"};
-    return automation::read_workflow_file(*services.workspace->lock(), *document);
+    return automation::import_workflow(*services.workspace->lock(), *document);
 }
 
 // The journal
@@ -199,7 +202,7 @@ std::vector<Command> automation_commands() {
         {"journal_action", action_and_payload,
          Actions{"Unknown journal action",
                  {{"day", journal_day}, {"days", journal_days}, {"save", save_journal_note}}}},
-        {"news_action", action_and_payload, Actions{"Unknown news action", {{"look", look_at_feeds}}}},
+        {"news_action", action_and_payload, Actions{"Unknown news action", {{"look", check_feeds}}}},
     };
 }
 

@@ -22,13 +22,13 @@ Services& open_services(Session& session) {
 }
 
 std::string file_in(const Json& payload) {
-    return needed_text(payload, "filename", "Choose a backup");
+    return required_text(payload, "filename", "Choose a backup");
 }
 
 }  // namespace
 
 Json make_backup(Services& services, const Json&) {
-    store::keep_local_state(*services.workspace->lock());
+    store::back_up_local_state(*services.workspace->lock());
     return {{"path", health::make_manual_copy(services.workspace->file()).string()}};
 }
 
@@ -39,13 +39,14 @@ Json list_backups(Services& services, const Json&) {
 Json backup_policy(Services& services, const Json&) {
     const store::Record stored =
         store::load_record(*services.workspace->lock(), Table::settings, "automatic-backups");
-    return {{"policy", health::write_backup_policy(health::read_backup_policy(stored ? *stored : Json()))},
-            {"status", services.backups.status()}};
+    return {
+        {"policy", health::serialize_backup_policy(health::read_backup_policy(stored ? *stored : Json()))},
+        {"status", services.backups.status()}};
 }
 
 Json save_backup_policy(Connection& db, const Json& payload) {
     if (payload.is_null()) throw Failure{"Invalid backup settings"};
-    const Json policy = health::write_backup_policy(health::read_backup_policy(payload));
+    const Json policy = health::serialize_backup_policy(health::read_backup_policy(payload));
     Json row = policy;
     row["id"] = "automatic-backups";
     store::save_record(db, Table::settings, row);
@@ -53,11 +54,11 @@ Json save_backup_policy(Connection& db, const Json& payload) {
 }
 
 Json preview_backup(Services& services, const Json& payload) {
-    return services.previews.preview(services.profile.folder, file_in(payload));
+    return services.backup_previews.preview(services.profile.folder, file_in(payload));
 }
 
-Json mend_backup(Services& services, const Json& payload) {
-    return health::mend_backup(services.profile.folder, file_in(payload));
+Json repair_backup(Services& services, const Json& payload) {
+    return health::repair_backup(services.profile.folder, file_in(payload));
 }
 
 Json restore_backup(Session& session, const Json& payload) {
@@ -66,13 +67,13 @@ Json restore_backup(Session& session, const Json& payload) {
     {
         const auto db = services.workspace->lock();
         // Runs start under the same lock, so none can start now.
-        const auto alone = services.active.begin_alone("restore");
-        if (!alone) throw Failure{"Finish or cancel active tasks and imports before restoring"};
+        const auto exclusive = services.active.begin_exclusive("restore");
+        if (!exclusive) throw Failure{"Finish or cancel active tasks and imports before restoring"};
         if (!base::flag(payload, "confirmed"))
             throw Failure{"Confirm replacement after previewing the backup"};
         const std::string file = file_in(payload);
-        restored = health::restore_backup(*db, session.state(), services.previews, file,
-                                          needed_text(payload, "token", "Preview the backup first"));
+        restored = health::restore_backup(*db, session.local_state(), services.backup_previews, file,
+                                          required_text(payload, "token", "Preview the backup first"));
     }
     services.phone.stop_phone_access_server();  // phone access is off in the restored workspace
     return restored;

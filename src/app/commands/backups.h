@@ -10,7 +10,7 @@ Json list_backups(Services& services, const Json& payload);
 Json backup_policy(Services& services, const Json& payload);
 Json save_backup_policy(store::Connection& db, const Json& payload);
 Json preview_backup(Services& services, const Json& payload);
-Json mend_backup(Services& services, const Json& payload);
+Json repair_backup(Services& services, const Json& payload);
 Json restore_backup(Session& session, const Json& payload);
 
 }  // namespace app

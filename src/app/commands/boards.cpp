@@ -26,7 +26,7 @@ std::string_view id_in(const Json& payload LIFETIME_BOUND) {
 }
 
 // Tells all open views of boards to reload, and returns `result`.
-Json changed(Services& services, Json result) {
+Json announce_change(Services& services, Json result) {
     services.profile.events("quarn:vision-changed", Json::object());
     return result;
 }
@@ -34,7 +34,7 @@ Json changed(Services& services, Json result) {
 template <auto change>
 Json change_boards(Services& services, const Json& payload) {
     change(*services.workspace->lock(), payload);
-    return changed(services, true);
+    return announce_change(services, true);
 }
 
 // Whole boards
@@ -54,7 +54,7 @@ Json list_boards(Services& services, const Json&) {
 
 Json show_board(Services& services, const Json& payload) {
     const Record board = vision::load_board(*services.workspace->lock(), id_in(payload));
-    return vision::board_on_page(*board, services.profile.folder);
+    return vision::board_for_page(*board, services.profile.folder);
 }
 
 Json pick_card_of_the_day(Services& services, const Json&) {
@@ -64,19 +64,19 @@ Json pick_card_of_the_day(Services& services, const Json&) {
 
 Json save_board(Services& services, const Json& payload) {
     Json board = vision::save_board(*services.workspace->lock(), payload);
-    return changed(services, vision::board_on_page(std::move(board), services.profile.folder));
+    return announce_change(services, vision::board_for_page(std::move(board), services.profile.folder));
 }
 
 // Deletes those of the pictures that no card uses. Needs the workspace lock, so that no card can start using
 // one.
-void remove_unused(Connection& db, const std::vector<std::string>& pictures) {
+void delete_unused_pictures(Connection& db, const std::vector<std::string>& pictures) {
     vision::release_orphan_pictures(db, db.file().parent_path(), pictures);
 }
 
 void delete_board(Connection& db, const Json& payload) {
     vision::load_board(db, id_in(payload));
     if (!base::flag(payload, "confirmed")) throw Failure{"Confirm removing the board"};
-    remove_unused(db, vision::delete_board(db, id_in(payload)));
+    delete_unused_pictures(db, vision::delete_board(db, id_in(payload)));
 }
 
 // Cards
@@ -84,11 +84,11 @@ void delete_board(Connection& db, const Json& payload) {
 Json save_card(Services& services, const Json& payload) {
     Json card = vision::save_board_card(*services.workspace->lock(), board_in(payload),
                                         base::member(payload, "card"));
-    return changed(services, vision::card_on_page(std::move(card), services.profile.folder));
+    return announce_change(services, vision::card_for_page(std::move(card), services.profile.folder));
 }
 
 void delete_card(Connection& db, const Json& payload) {
-    remove_unused(db, vision::delete_card(db, board_in(payload), id_in(payload)));
+    delete_unused_pictures(db, vision::delete_card(db, board_in(payload), id_in(payload)));
 }
 void move_card(Connection& db, const Json& payload) {
     vision::move_card(db, board_in(payload), base::text(payload, "to"), id_in(payload));
@@ -97,7 +97,7 @@ void reorder(Connection& db, const Json& payload) {
     vision::reorder_cards(db, board_in(payload), base::texts(payload, "ids"));
 }
 void lay_out(Connection& db, const Json& payload) {
-    vision::lay_out_cards(db, board_in(payload), base::array(payload, "items"));
+    vision::save_card_positions(db, board_in(payload), base::array(payload, "items"));
 }
 
 // Pictures
@@ -107,13 +107,13 @@ void lay_out(Connection& db, const Json& payload) {
 std::string store_picture(const std::filesystem::path& profile, const Json& payload) {
     if (const auto file = base::optional_text(payload, "path"))
         return vision::store_picture_file(profile, *file);
-    const auto bytes = base::read_base64(base::text(payload, "data"));
+    const auto bytes = base::decode_base64(base::text(payload, "data"));
     if (!bytes) throw Failure{"The picture could not be read"};
     return vision::store_board_picture(profile, *bytes);
 }
 
-Json name_pictures(Session&, const Json& payload) {
-    return vision::picture_files(base::texts(payload, "paths"));
+Json list_picture_files(Session&, const Json& payload) {
+    return vision::expand_dropped_folders(base::texts(payload, "paths"));
 }
 
 Json add_image(Services& services, const Json& payload) {
@@ -125,9 +125,9 @@ Json add_image(Services& services, const Json& payload) {
     fields = vision::build_image_card(profile, picture, std::move(fields));
     try {
         Json card = vision::save_board_card(*services.workspace->lock(), board_in(payload), fields);
-        return changed(services, vision::card_on_page(std::move(card), profile));
+        return announce_change(services, vision::card_for_page(std::move(card), profile));
     } catch (const std::exception&) {
-        remove_unused(*services.workspace->lock(), {picture});
+        delete_unused_pictures(*services.workspace->lock(), {picture});
         throw;
     }
 }
@@ -136,13 +136,13 @@ Json import_images(Services& services, const Json& payload) {
     vision::load_board(*services.workspace->lock(), board_in(payload));
     Json imported = vision::import_board_images(services.profile, board_in(payload), payload);
     for (Json& card : imported["added"])
-        card = vision::card_on_page(std::move(card), services.profile.folder);
-    return changed(services, std::move(imported));
+        card = vision::card_for_page(std::move(card), services.profile.folder);
+    return announce_change(services, std::move(imported));
 }
 
 Json load_picture(Services& services, const Json& payload) {
-    Json card = vision::load_picture_of_card(services.profile, board_in(payload), id_in(payload));
-    return changed(services, vision::card_on_page(std::move(card), services.profile.folder));
+    Json card = vision::load_card_picture(services.profile, board_in(payload), id_in(payload));
+    return announce_change(services, vision::card_for_page(std::move(card), services.profile.folder));
 }
 
 // The web
@@ -150,7 +150,7 @@ Json load_picture(Services& services, const Json& payload) {
 Json fetch_link(Session&, const Json& payload) {
     return vision::build_link_preview(base::text(payload, "url"));
 }
-Json show_previews(Session&, const Json& payload) {
+Json preview_pictures(Session&, const Json& payload) {
     return vision::preview_picture_addresses(base::texts(payload, "urls"));
 }
 Json search_photos(Session&, const Json& payload) {
@@ -175,8 +175,8 @@ std::vector<Command> board_commands() {
                      {"list", list_boards},
                      {"loadPicture", load_picture},
                      {"moveCard", change_boards<move_card>},
-                     {"pictureFiles", name_pictures},
-                     {"previews", show_previews},
+                     {"pictureFiles", list_picture_files},
+                     {"previews", preview_pictures},
                      {"reorder", change_boards<reorder>},
                      {"saveBoard", save_board},
                      {"saveCard", save_card},

@@ -16,12 +16,12 @@ Json import_contacts(Services& services, const Json&) {
                                                          .filter_name = "Contacts (CSV, vCard)",
                                                          .extensions = {"csv", "vcf", "vcard", "txt"}});
     if (chosen.empty()) return nullptr;
-    const std::string window = store::interface_language(*services.workspace->lock());
+    const std::string language = store::interface_language(*services.workspace->lock());
     const std::vector<business::Contact> found =
-        business::read_contact_file(chosen.front(), attachments::language_of_texts(window));
+        business::read_contact_file(chosen.front(), attachments::legacy_text_language(language));
     const auto db = services.workspace->lock();
     Json contacts = business::load_contact_list(*db);
-    const business::Merged merged = business::merge_imported_contacts(contacts, found);
+    const business::MergeResult merged = business::merge_imported_contacts(contacts, found);
     business::save_contact_list(*db, contacts);
     return {{"found", found.size()},
             {"added", merged.added},
@@ -30,19 +30,19 @@ Json import_contacts(Services& services, const Json&) {
 }
 
 Json export_contacts(Services& services, const Json& payload) {
-    const bool as_cards = base::is_text(payload, "format", "vcf");
+    const bool as_vcard = base::text_equals(payload, "format", "vcf");
     const Json contacts = business::load_contact_list(*services.workspace->lock());
     if (contacts.empty()) throw Failure{"There are no contacts to export"};
-    const std::string extension = as_cards ? "vcf" : "csv";
+    const std::string extension = as_vcard ? "vcf" : "csv";
     const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
                                                          .file_name = "kontakty." + extension,
-                                                         .filter_name = as_cards ? "vCard" : "CSV",
+                                                         .filter_name = as_vcard ? "vCard" : "CSV",
                                                          .extensions = {extension}});
     if (chosen.empty()) return nullptr;
     if (!chosen.front().is_absolute()) throw Failure{"Invalid file name"};
-    base::or_say("Cannot write the file", [&] {
+    base::or_fail("Cannot write the file", [&] {
         base::write_file(chosen.front(),
-                         as_cards ? business::write_contacts_vcard(contacts)
+                         as_vcard ? business::write_contacts_vcard(contacts)
                                   : business::write_contacts_csv(contacts, business::user_list_separator()));
     });
     return {{"path", chosen.front().string()}, {"count", contacts.size()}};

@@ -2,7 +2,7 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "promotion/cloud/folders.h"
-#include "promotion/connected/accounts.h"
+#include "promotion/connected_accounts/accounts.h"
 
 namespace app {
 
@@ -13,17 +13,17 @@ std::string id_in(const Json& payload) {
 }
 
 store::Record account_in(Services& services, const Json& payload) {
-    return connected::load_account(*services.workspace->lock(), id_in(payload));
+    return connected_accounts::load_account(*services.workspace->lock(), id_in(payload));
 }
 
 Json catalog(Session&, const Json&) {
-    return connected::list_services();
+    return connected_accounts::list_services();
 }
 Json list(store::Connection& db, const Json&) {
-    return connected::list_accounts(db);
+    return connected_accounts::list_accounts(db);
 }
 Json check(Services& services, const Json& payload) {
-    return connected::check_account(services.profile, id_in(payload));
+    return connected_accounts::check_account(services.profile, id_in(payload));
 }
 
 // Signing in
@@ -52,7 +52,7 @@ Json browse_files(Services& services, const Json& payload) {
 }
 Json select_folder(Services& services, const Json& payload) {
     return cloud::choose_folder(services.profile, *account_in(services, payload),
-                                needed_text(payload, "folder", "Choose a folder"));
+                                required_text(payload, "folder", "Choose a folder"));
 }
 Json import_file(Services& services, const Json& payload) {
     return cloud::import_media(services.profile, *account_in(services, payload),
@@ -68,10 +68,10 @@ std::vector<Command> connected_account_commands() {
                  {
                      {"catalog", catalog},
                      {"list", list},
-                     {"save", connected::save_account},
+                     {"save", connected_accounts::save_account},
                      {"check", check},
-                     {"disconnect", connected::disconnect},
-                     {"createChannel", connected::create_channel},
+                     {"disconnect", connected_accounts::disconnect},
+                     {"createChannel", connected_accounts::create_channel},
                      {"connect", connect},
                      {"session", session},
                      {"cancel", cancel},

@@ -10,17 +10,17 @@ namespace app {
 namespace {
 
 Json calendar_preview(Services& services, const Arguments& arguments) {
-    return calendar::fetch_ical_calendar_events(arguments.text("url"), 14, services.schedules.stop());
+    return calendar::fetch_ical_calendar_events(arguments.text("url"), 14, services.schedules.stop_token());
 }
 
 template <Json (*act)(store::Workspace&, const connections::GitHub&, const Json&)>
 Json with_github(Services& services, const Json& payload) {
-    const connections::GitHub github{services.profile.folder, services.schedules.stop()};
+    const connections::GitHub github{services.profile.folder, services.schedules.stop_token()};
     return act(*services.workspace, github, payload);
 }
 
 Json repositories(Services& services, const Json& payload) {
-    const connections::GitHub github{services.profile.folder, services.schedules.stop()};
+    const connections::GitHub github{services.profile.folder, services.schedules.stop_token()};
     return connections::list_repositories(github, base::text(payload, "executable"));
 }
 

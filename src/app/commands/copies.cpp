@@ -14,7 +14,7 @@
 #include "store/health/recovery.h"
 #include "store/health/repair.h"
 #include "store/settings.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace app {
 
@@ -25,7 +25,7 @@ using store::Connection;
 // For another computer
 
 Json export_portable(Services& services, const Json& payload) {
-    store::keep_local_state(*services.workspace->lock());
+    store::back_up_local_state(*services.workspace->lock());
     return {
         {"path", health::export_copy(services.workspace->file(), std::string{base::text(payload, "password")},
                                      base::text(payload, "path"), platform::version)
@@ -47,9 +47,10 @@ Json health_status(Session& session, const Json&) {
 
 Json repair(Session& session, const Json& payload) {
     const auto unreadable =
-        base::flag(payload, "salvage") ? health::Unreadable::leave_out : health::Unreadable::refuse;
-    return health::repair_workspace(session.folder(), unreadable,
-                                    session.services() ? health::Use::open : health::Use::closed);
+        base::flag(payload, "salvage") ? health::OnUnreadable::skip : health::OnUnreadable::fail;
+    return health::repair_workspace(
+        session.folder(), unreadable,
+        session.services() ? health::DatabaseUse::open : health::DatabaseUse::closed);
 }
 
 Json restore_latest(Session& session, const Json& arguments) {
@@ -76,7 +77,7 @@ Json restart(Session& session, const Json&) {
 
 Json export_conversation(Services& services, const Arguments& arguments) {
     const Json document = [&] {
-        store::Reader reader{*services.workspace};
+        store::ReadConnection reader{*services.workspace};
         return store::export_conversation(*reader, arguments.text("id"));
     }();
     const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
@@ -86,7 +87,7 @@ Json export_conversation(Services& services, const Arguments& arguments) {
     if (chosen.empty()) return nullptr;
     if (!chosen.front().is_absolute()) throw Failure{"Invalid export path"};
     constexpr int indentation = 2;
-    base::or_say("Cannot write export", [&] {
+    base::or_fail("Cannot write export", [&] {
         base::write_file(chosen.front(),
                          document.dump(indentation, ' ', false, Json::error_handler_t::replace));
     });
@@ -96,19 +97,19 @@ Json export_conversation(Services& services, const Arguments& arguments) {
 // The lock
 
 Json lock_status(Services& services, const Json&) {
-    return services.lock.status(*services.workspace, services.profile.desktop);
+    return services.app_lock.status(*services.workspace, services.profile.desktop);
 }
 
 Json lock(Services& services, const Json&) {
-    return services.lock.lock(*services.workspace, services.profile.desktop);
+    return services.app_lock.lock(*services.workspace, services.profile.desktop);
 }
 
 Json unlock(Services& services, const Json&) {
-    return services.lock.unlock(*services.workspace, services.profile.desktop);
+    return services.app_lock.unlock(*services.workspace, services.profile.desktop);
 }
 
 Json set_lock(Services& services, const Json& payload) {
-    return services.lock.set(*services.workspace, services.profile.desktop, payload);
+    return services.app_lock.set(*services.workspace, services.profile.desktop, payload);
 }
 
 }  // namespace
@@ -119,7 +120,7 @@ std::vector<Command> copy_commands() {
          Actions{"Unknown action",
                  {{"status", lock_status}, {"lock", lock}, {"unlock", unlock}, {"set", set_lock}}}},
         {"db_health",
-         {{"action", Kind::text}, {"salvage", Kind::optional_yes_no}, {"filename", Kind::optional_text}},
+         {{"action", Kind::text}, {"salvage", Kind::optional_boolean}, {"filename", Kind::optional_text}},
          Actions{"Unknown database action",
                  {{"status", health_status},
                   {"examine", examine},

@@ -16,8 +16,8 @@ Json list_documents(store::Connection& db, const Json&) {
 Json add_document(Services& services, const Json& payload) {
     const std::optional<std::string> path = base::optional_text(payload, "path");
     if (!path) throw Failure{"Choose a document"};
-    const std::string window = store::interface_language(*services.workspace->lock());
-    Json document = knowledge::read_document(*path, attachments::language_of_texts(window));
+    const std::string language = store::interface_language(*services.workspace->lock());
+    Json document = knowledge::read_document(*path, attachments::legacy_text_language(language));
     return knowledge::save_document(*services.workspace->lock(), std::move(document),
                                     base::text(payload, "projectId"));
 }
@@ -35,9 +35,9 @@ Json delete_document(store::Connection& db, const Json& payload) {
     return true;
 }
 
-Json list_remembered(store::Connection& db, const Json& payload) {
+Json list_memory_entries(store::Connection& db, const Json& payload) {
     Json notes = Json::array();
-    for (const store::Record& entry : memory::remembered(db, base::text(payload, "projectId")))
+    for (const store::Record& entry : memory::load_project_entries(db, base::text(payload, "projectId")))
         notes.push_back(*entry);
     return notes;
 }

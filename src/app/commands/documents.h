@@ -11,6 +11,6 @@ Json move_document(store::Connection& db, const Json& payload);
 Json preview_document(store::Connection& db, const Json& payload);
 Json delete_document(store::Connection& db, const Json& payload);
 
-Json list_remembered(store::Connection& db, const Json& payload);
+Json list_memory_entries(store::Connection& db, const Json& payload);
 
 }  // namespace app

@@ -17,7 +17,7 @@ struct Purpose {
     FileDialog dialog;
 };
 
-const std::vector<std::string> export_endings = {"zip", "json", "jsonl"};
+const std::vector<std::string> export_extensions = {"zip", "json", "jsonl"};
 
 FileDialog dialog_for(std::string_view purpose) {
     static const Purpose purposes[] = {
@@ -37,7 +37,7 @@ FileDialog dialog_for(std::string_view purpose) {
     };
     const Purpose* const found = std::ranges::find(purposes, purpose, &Purpose::name);
     if (found != std::end(purposes)) return found->dialog;
-    return {.filter_name = "Conversation exports", .extensions = export_endings};
+    return {.filter_name = "Conversation exports", .extensions = export_extensions};
 }
 
 Json choose_file(Session& session, const Arguments& arguments) {
@@ -47,7 +47,7 @@ Json choose_file(Session& session, const Arguments& arguments) {
     return chosen.empty() ? Json() : Json(chosen.front().string());
 }
 
-Json choose_several(Session& session, std::string_view purpose) {
+Json choose_multiple(Session& session, std::string_view purpose) {
     FileDialog dialog = dialog_for(purpose);
     dialog.kind = FileDialog::open_files;
     Json paths = Json::array();
@@ -57,16 +57,16 @@ Json choose_several(Session& session, std::string_view purpose) {
 }
 
 Json choose_files(Session& session, const Arguments& arguments) {
-    return choose_several(session, arguments.text("purpose"));
+    return choose_multiple(session, arguments.text("purpose"));
 }
 
 Json choose_import_files(Session& session, const Arguments&) {
-    return choose_several(session, "import");
+    return choose_multiple(session, "import");
 }
 
 Json open_local(Session& session, const Arguments& arguments) {
     chat::open_local(session.desktop, arguments.text("path"),
-                     arguments.optional_yes_no("folder").value_or(false));
+                     arguments.optional_boolean("folder").value_or(false));
     return nullptr;
 }
 
@@ -92,7 +92,7 @@ std::vector<Command> file_commands() {
         {"choose_file", {{"purpose", Kind::text}, {"from", Kind::optional_text}}, choose_file},
         {"choose_files", {{"purpose", Kind::text}}, choose_files},
         {"choose_import_files", {}, choose_import_files},
-        {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_yes_no}}, open_local},
+        {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_boolean}}, open_local},
         {"reveal_file", {{"path", Kind::text}}, reveal_file},
         {"reveal_attachment", {{"path", Kind::text}}, reveal_attachment},
         {"files_action", action_and_payload,

@@ -23,7 +23,7 @@ Json status(Services& services, const Json&) {
 }
 
 Json preview(Services& services, const Json& payload) {
-    const std::string folder = needed_text(payload, "path", "Choose a working folder");
+    const std::string folder = required_text(payload, "path", "Choose a working folder");
     return folders::preview_common_folder(*services.workspace->lock(), services.profile.folder, folder);
 }
 
@@ -31,13 +31,13 @@ Json apply(Services& services, const Json& payload) {
     const auto db = services.workspace->lock();
     if (!services.active.keys().empty())
         throw Failure{"Finish or cancel active tasks before changing the working folder"};
-    const std::string folder = needed_text(payload, "path", "Choose a working folder");
-    const std::string digest = needed_text(payload, "digest", "Preview first");
+    const std::string folder = required_text(payload, "path", "Choose a working folder");
+    const std::string digest = required_text(payload, "digest", "Preview first");
     return folders::apply_common_folder(*db, services.profile.folder, folder, digest,
                                         base::flag(payload, "confirmed"));
 }
 
-Json later(store::Connection& db, const Json&) {
+Json defer_onboarding(store::Connection& db, const Json&) {
     store::save_record(db, Table::settings, {{"id", "workspace-folder-onboarding"}, {"deferred", true}});
     return true;
 }
@@ -64,13 +64,13 @@ Json terminal(Services& services, const Json& payload) {
 }
 
 Json browse(Services& services, const Json& payload) {
-    const std::optional<net::Url> url = net::read_url(base::text(payload, "url"));
+    const std::optional<net::Url> url = net::parse_url(base::text(payload, "url"));
     if (!url) throw Failure{"Enter a web address like https://example.com"};
     if ((url->scheme != "https" && url->scheme != "http") || url->has_login)
         throw Failure{"Only http(s) web addresses can be opened"};
-    const std::string address = url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
-    if (!services.profile.desktop.open(address)) throw Failure{"Cannot open the browser"};
-    return {{"url", address}};
+    const std::string url_text = url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
+    if (!services.profile.desktop.open(url_text)) throw Failure{"Cannot open the browser"};
+    return {{"url", url_text}};
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ std::vector<Command> folder_commands() {
                      {"status", status},
                      {"preview", preview},
                      {"apply", apply},
-                     {"later", later},
+                     {"later", defer_onboarding},
                      {"open", open},
                      {"terminal", terminal},
                      {"browse", browse},

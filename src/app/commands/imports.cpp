@@ -39,7 +39,7 @@ Json local_work(Services& services, const Arguments&) {
 }
 
 Json adopt_local_work(Services& services, const Arguments& arguments) {
-    return services.imports.adopt(imports::local_work_in(arguments.text("folder")), arguments.text("name"));
+    return services.imports.adopt(imports::load_local_work(arguments.text("folder")), arguments.text("name"));
 }
 
 }  // namespace

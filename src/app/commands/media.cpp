@@ -44,19 +44,19 @@ Json import_files(Services& services, const Json& payload) {
 }
 
 Json import_paths(Services& services, const Json& payload) {
-    const Json& given = base::member(payload, "paths");
-    if (!given.is_array() || given.size() > 20) throw Failure{"Choose at most twenty media files"};
+    const Json& raw_paths = base::member(payload, "paths");
+    if (!raw_paths.is_array() || raw_paths.size() > 20) throw Failure{"Choose at most twenty media files"};
     const std::vector<std::string> paths = base::texts(payload, "paths");
-    if (paths.size() != given.size()) throw Failure{"Invalid dropped path"};
+    if (paths.size() != raw_paths.size()) throw Failure{"Invalid dropped path"};
     return promotion::import_chosen_media_files(services.profile, project_in(payload),
                                                 {paths.begin(), paths.end()});
 }
 
 Json import_bytes(Services& services, const Json& payload) {
-    constexpr std::size_t longest = 22'369'624;  // 16 MiB in Base64
-    const std::string name = needed_text(payload, "name", "Missing attachment name");
-    const std::string bytes = needed_text(payload, "base64", "Dropped attachment exceeds the 16 MiB limit");
-    if (bytes.size() > longest) throw Failure{"Dropped attachment exceeds the 16 MiB limit"};
+    constexpr std::size_t max_base64_length = 22'369'624;  // 16 MiB in Base64
+    const std::string name = required_text(payload, "name", "Missing attachment name");
+    const std::string bytes = required_text(payload, "base64", "Dropped attachment exceeds the 16 MiB limit");
+    if (bytes.size() > max_base64_length) throw Failure{"Dropped attachment exceeds the 16 MiB limit"};
     return promotion::import_dropped_media(services.profile, project_in(payload), name, bytes);
 }
 
@@ -71,8 +71,8 @@ Json export_copy(Services& services, const Json& payload) {
 }
 
 Json show_copy(Services& services, const Json& payload) {
-    const std::filesystem::path file = promotion::path_of_copy(services.profile, id_in(payload));
-    services.profile.desktop.show_to_page(file);
+    const std::filesystem::path file = promotion::library_copy_path(services.profile, id_in(payload));
+    services.profile.desktop.allow_for_page(file);
     return file.string();
 }
 
@@ -88,8 +88,8 @@ Json revision_sources(Services& services, const Json& payload) {
     Json sources =
         promotion::collect_revision_sources(services.profile, id_in(payload), base::text(payload, "agentId"));
     for (Json& source : sources)
-        source["path"] = attachments::keep_named(services.profile.folder, base::text(source, "path"),
-                                                 base::text(source, "name"));
+        source["path"] = attachments::save_named_copy(services.profile.folder, base::text(source, "path"),
+                                                      base::text(source, "name"));
     return sources;
 }
 

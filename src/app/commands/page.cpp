@@ -15,20 +15,20 @@ namespace app {
 
 namespace {
 
-constexpr const char* refused_link = "This link is not allowed";
+constexpr const char* link_not_allowed = "This link is not allowed";
 
-bool is_plain_tail(std::string_view tail) {
-    constexpr std::string_view signs = "-._~/?=&%+:,;@!*'()#";
-    const auto fits = [&](char c) {
+bool is_plain_url_part(std::string_view url_part) {
+    constexpr std::string_view allowed_punctuation = "-._~/?=&%+:,;@!*'()#";
+    const auto is_plain = [&](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               signs.find(c) != std::string_view::npos;
+               allowed_punctuation.find(c) != std::string_view::npos;
     };
-    return !tail.empty() && std::all_of(tail.begin(), tail.end(), fits);
+    return !url_part.empty() && std::all_of(url_part.begin(), url_part.end(), is_plain);
 }
 
 // Whether the query of a mailto link names a file, which some mail programs would attach.
-bool attaches_a_file(std::string_view tail) {
-    const std::string fields = base::ascii_lower(tail);
+bool attaches_a_file(std::string_view url_part) {
+    const std::string fields = base::ascii_lower(url_part);
     const auto names_attachment = [](std::string_view field) {
         return field.starts_with("attach") || field.find('%') < field.find('=');
     };
@@ -37,50 +37,50 @@ bool attaches_a_file(std::string_view tail) {
 }
 
 // Whether the link leads to the vendor's website or support address. open_link() refuses all others.
-bool is_own_link(std::string_view link) {
-    const std::string mail = fmt::format("mailto:{}", support_address);
+bool is_vendor_link(std::string_view link) {
+    const std::string mail = fmt::format("mailto:{}", support_email);
     if (link.starts_with(mail)) {
         const std::string_view rest = link.substr(mail.size());
         return rest.empty() ||
-               (rest[0] == '?' && is_plain_tail(rest.substr(1)) && !attaches_a_file(rest.substr(1)));
+               (rest[0] == '?' && is_plain_url_part(rest.substr(1)) && !attaches_a_file(rest.substr(1)));
     }
     for (const char* const start : {"https://", "https://www."}) {
-        const std::string host = fmt::format("{}{}", start, web_host);
+        const std::string host = fmt::format("{}{}", start, vendor_host);
         if (!link.starts_with(host)) continue;
         const std::string_view rest = link.substr(host.size());
-        return rest.empty() || (rest[0] == '/' && is_plain_tail(rest));
+        return rest.empty() || (rest[0] == '/' && is_plain_url_part(rest));
     }
     return false;
 }
 
 Json open_link(Session& session, const Arguments& arguments) {
     const std::string& link = arguments.text("url");
-    if (!is_own_link(link)) throw Failure{refused_link};
+    if (!is_vendor_link(link)) throw Failure{link_not_allowed};
     if (!session.desktop.open(link)) throw Failure{"Cannot open the link"};
     return nullptr;
 }
 
 Json open_web_link(Session& session, const Arguments& arguments) {
-    platform::open_web_address(session.desktop, arguments.text("url"));
+    platform::open_url(session.desktop, arguments.text("url"));
     return nullptr;
 }
 
-store::LocalState& state_for(const char* command, Session& session) {
-    if (store::LocalState* const state = session.state()) return *state;
+store::LocalState& require_local_state(const char* command, Session& session) {
+    if (store::LocalState* const state = session.local_state()) return *state;
     throw Failure{fmt::format("state not managed for field `store` on command `{}`", command)};
 }
 
 Json load_state(Session& session, const Arguments&) {
-    return state_for("load_state", session).load();
+    return require_local_state("load_state", session).load();
 }
 
 Json save_entry(Session& session, const Arguments& arguments) {
-    state_for("save_entry", session).save(arguments.text("key"), arguments.text("value"));
+    require_local_state("save_entry", session).save(arguments.text("key"), arguments.text("value"));
     return nullptr;
 }
 
 Json note_window_memory(Session& session, const Arguments& arguments) {
-    const auto number = [&](const char* key) { return arguments.whole_number(key); };
+    const auto number = [&](const char* key) { return arguments.uint64(key); };
     window::add_log_line(
         session.folder() / "window.log",
         fmt::format("memory {} MB of {} MB, {} runs ({} KB of run text), {} page elements", number("heapMb"),
@@ -101,7 +101,7 @@ Json startup_database_status(Session& session, const Arguments&) {
 Json startup_obstacle(Session& session, const Arguments&) {
     const StartupStatus status = session.status();
     if (!status.locked) return nullptr;
-    return {{"kind", status.obstacle}, {"folder", session.folder().string()}};
+    return {{"kind", status.lock_problem}, {"folder", session.folder().string()}};
 }
 
 Json app_version(Session&, const Arguments&) {
@@ -131,11 +131,11 @@ std::vector<Command> page_commands() {
         {"open_web_link", {{"url", Kind::text}}, open_web_link},
         {"notification_target", {}, notification_target, true},
         {"note_window_memory",
-         {{"heapMb", Kind::whole_number},
-          {"limitMb", Kind::whole_number},
-          {"runs", Kind::whole_number},
-          {"runTextKb", Kind::whole_number},
-          {"elements", Kind::whole_number}},
+         {{"heapMb", Kind::uint64},
+          {"limitMb", Kind::uint64},
+          {"runs", Kind::uint64},
+          {"runTextKb", Kind::uint64},
+          {"elements", Kind::uint64}},
          note_window_memory,
          true},
     };

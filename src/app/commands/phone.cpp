@@ -6,10 +6,18 @@ namespace app {
 
 std::vector<Command> phone_commands() {
     const auto status = [](Services& services, const Json&) { return services.phone.status(); };
-    const auto enable = [](Services& services, const Json& wish) { return services.phone.enable(wish); };
-    const auto revoke = [](Services& services, const Json& wish) { return services.phone.revoke(wish); };
-    const auto pair = [](Services& services, const Json& wish) { return services.phone.pair_code(wish); };
-    const auto relay = [](Services& services, const Json& wish) { return services.phone.switch_relay(wish); };
+    const auto enable = [](Services& services, const Json& request) {
+        return services.phone.enable(request);
+    };
+    const auto revoke = [](Services& services, const Json& request) {
+        return services.phone.revoke(request);
+    };
+    const auto pair = [](Services& services, const Json& request) {
+        return services.phone.pair_code(request);
+    };
+    const auto relay = [](Services& services, const Json& request) {
+        return services.phone.switch_relay(request);
+    };
     const auto reset = [](Services& services, const Json&) { return services.phone.reset_relay(); };
     return {{"mobile_action", action_and_payload,
              Actions{"Unknown phone action",

@@ -28,7 +28,7 @@ Json save_todo(Connection& db, const Json& payload) {
 }
 
 Json delete_todo(Connection& db, const Json& payload) {
-    planning::delete_todo(db, needed_text(payload, "id", "Unknown task"));
+    planning::delete_todo(db, required_text(payload, "id", "Unknown task"));
     return true;
 }
 
@@ -71,7 +71,7 @@ Json templates(Connection& db, const Json&) {
 Json schedules(Connection& db, const Json&) {
     Json found = Json::array();
     for (const Record& row : store::load_records(db, Table::settings)) {
-        if (base::is_text(*row, "kind", "schedule") || base::text(*row, "id").starts_with("schedule:"))
+        if (base::text_equals(*row, "kind", "schedule") || base::text(*row, "id").starts_with("schedule:"))
             found.push_back(*row);
     }
     return found;

@@ -3,7 +3,7 @@
 #include "app/services.h"
 #include "base/failure.h"
 #include "mail/inbox.h"
-#include "promotion/connected/accounts.h"
+#include "promotion/connected_accounts/accounts.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/posts.h"
 #include "store/settings_rows.h"
@@ -20,7 +20,7 @@ std::string id_in(const Json& payload) {
 
 Json send_due_posts(Services& services, const Json& payload) {
     const Json& minutes = base::member(payload, "utcOffsetMinutes");
-    return services.publisher.send_due(
+    return services.publisher.send_due_posts(
         minutes.is_number_integer() ? std::optional{minutes.get<std::int64_t>()} : std::nullopt);
 }
 
@@ -34,8 +34,8 @@ Json update_post(Services& services, const Json& payload) {
 
 Json show_media(Services& services, const Json& payload) {
     const std::string path{base::text(payload, "path")};
-    publishing::check_media_of_post(*services.workspace->lock(), id_in(payload), path);
-    services.profile.desktop.show_to_page(path);
+    publishing::check_post_media(*services.workspace->lock(), id_in(payload), path);
+    services.profile.desktop.allow_for_page(path);
     return true;
 }
 
@@ -61,7 +61,7 @@ Json delete_channel(store::Connection& db, const Json& payload) {
     const store::Record channel = load_record(db, store::Table::settings, id);
     store::Savepoint savepoint{db, "delete_channel"};
     publishing::remove_channel(db, id);
-    if (channel) connected::leave_channel(db, *channel);
+    if (channel) connected_accounts::sign_out_if_unused(db, *channel);
     savepoint.release();
     return true;
 }
@@ -69,10 +69,10 @@ Json delete_channel(store::Connection& db, const Json& payload) {
 // Lists the newest messages of a mailbox, as an agent sees them.
 Json newest_messages(Services& services, const Json& payload) {
     const store::Record channel = publishing::load_channel(*services.workspace->lock(), id_in(payload));
-    if (!base::is_text(*channel, "platform", "email")) throw Failure{"Channel not found"};
+    if (!base::text_equals(*channel, "platform", "email")) throw Failure{"Channel not found"};
     const mail::Mailbox mailbox = mail::read_mailbox(base::member(*channel, "credentials"));
     Json list = Json::array();
-    for (const mail::Listed& listed : mail::newest_messages(mailbox, 10)) {
+    for (const mail::InboxEntry& listed : mail::newest_messages(mailbox, 10)) {
         list.push_back({{"id", listed.id}});
         if (!listed.message) continue;  // the message is unreadable
         list.back().update({{"date", listed.message->date},

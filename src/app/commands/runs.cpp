@@ -18,14 +18,14 @@ runs::NewRun read_new_run(const Arguments& arguments) {
     const auto texts = [&](const char* key) {
         return arguments.optional_texts(key).value_or(std::vector<std::string>{});
     };
-    const auto flag = [&](const char* key) { return arguments.optional_yes_no(key).value_or(false); };
+    const auto flag = [&](const char* key) { return arguments.optional_boolean(key).value_or(false); };
     return {
         .request = {.conversation = arguments.text("conversationId"),
                     .account = arguments.text("accountId"),
                     .agent = arguments.text("agentId"),
                     .model = arguments.text("model"),
                     .prompt = arguments.text("prompt"),
-                    .include_context = arguments.yes_no("includeContext"),
+                    .include_context = arguments.boolean("includeContext"),
                     .branch = arguments.optional_text("branch"),
                     .depends_on = texts("dependsOn"),
                     .role = arguments.optional_text("routeRole"),
@@ -34,10 +34,10 @@ runs::NewRun read_new_run(const Arguments& arguments) {
                     .effort = text("effort"),
                     .plugins = texts("plugins"),
                     .continued = flag("continued"),
-                    .for_task = flag("forTask")},
+                    .restarted_for_task = flag("forTask")},
         .language = text("language"),
         .continue_from = text("continueFrom"),
-        .again = text("again"),
+        .retry_of = text("again"),
         .quick = flag("quick"),
     };
 }
@@ -47,7 +47,7 @@ Json create_run(Services& services, const Arguments& arguments) {
 }
 
 Json decide_run(Services& services, const Arguments& arguments) {
-    return runs::decide(services.profile, services.queue, arguments.text("id"), arguments.yes_no("approve"));
+    return runs::decide(services.profile, services.queue, arguments.text("id"), arguments.boolean("approve"));
 }
 
 Json cancel_run(Services& services, const Arguments& arguments) {
@@ -56,12 +56,12 @@ Json cancel_run(Services& services, const Arguments& arguments) {
 }
 
 Json merge_run(Services& services, const Arguments& arguments) {
-    return runs::merge_run(services.profile, arguments.text("id"), arguments.yes_no("apply"));
+    return runs::merge_run(services.profile, arguments.text("id"), arguments.boolean("apply"));
 }
 
 Json revert_run(Services& services, const Arguments& arguments) {
     return runs::revert_run(services.profile, arguments.text("id"),
-                            arguments.optional_yes_no("undo").value_or(false));
+                            arguments.optional_boolean("undo").value_or(false));
 }
 
 // Returns how much of a conversation its next run receives.
@@ -78,10 +78,10 @@ Json generated_image(Services& services, const Arguments& arguments) {
     store::Record task;
     {
         const auto db = services.workspace->lock();
-        task = store::load_needed(*db, store::Table::tasks, arguments.text("id"));
+        task = store::load_record_strict(*db, store::Table::tasks, arguments.text("id"));
     }
     if (!task) throw Failure{"Task not found"};
-    return providers::load_generated_image(services.profile.folder, *task, arguments.whole_number("index"));
+    return providers::load_generated_image(services.profile.folder, *task, arguments.uint64("index"));
 }
 
 }  // namespace
@@ -94,29 +94,29 @@ std::vector<Command> run_commands() {
           {"agentId", Kind::text},
           {"model", Kind::text},
           {"prompt", Kind::text},
-          {"includeContext", Kind::yes_no},
+          {"includeContext", Kind::boolean},
           {"branch", Kind::optional_text},
           {"dependsOn", Kind::optional_texts},
           {"routeRole", Kind::optional_text},
-          {"includeHistory", Kind::optional_yes_no},
+          {"includeHistory", Kind::optional_boolean},
           {"attachments", Kind::optional_texts},
           {"effort", Kind::optional_text},
-          {"quick", Kind::optional_yes_no},
+          {"quick", Kind::optional_boolean},
           {"plugins", Kind::optional_texts},
-          {"forTask", Kind::optional_yes_no},
-          {"continued", Kind::optional_yes_no},
+          {"forTask", Kind::optional_boolean},
+          {"continued", Kind::optional_boolean},
           {"language", Kind::optional_text},
           {"continueFrom", Kind::optional_text},
           {"again", Kind::optional_text}},
          create_run},
-        {"decide_run", {{"id", Kind::text}, {"approve", Kind::yes_no}}, decide_run},
+        {"decide_run", {{"id", Kind::text}, {"approve", Kind::boolean}}, decide_run},
         {"cancel_run", {{"id", Kind::text}}, cancel_run},
         {"context_action",
          {{"conversation", Kind::text}, {"action", Kind::text}},
          Actions{"Unknown context action", {{"status", context_status}, {"summarize", summarize}}}},
-        {"generated_image", {{"id", Kind::text}, {"index", Kind::whole_number}}, generated_image},
-        {"merge_run", {{"id", Kind::text}, {"apply", Kind::yes_no}}, merge_run},
-        {"revert_run", {{"id", Kind::text}, {"undo", Kind::optional_yes_no}}, revert_run},
+        {"generated_image", {{"id", Kind::text}, {"index", Kind::uint64}}, generated_image},
+        {"merge_run", {{"id", Kind::text}, {"apply", Kind::boolean}}, merge_run},
+        {"revert_run", {{"id", Kind::text}, {"undo", Kind::optional_boolean}}, revert_run},
     };
 }
 

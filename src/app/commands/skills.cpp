@@ -5,39 +5,39 @@
 #include "chat/drafts.h"
 #include "memory/project_card.h"
 #include "skills/bindings.h"
-#include "skills/catalog.h"
 #include "skills/package.h"
+#include "skills/user_setup.h"
 #include "store/records.h"
 #include "tools/environments/inventory.h"
 #include "tools/local_programs/installation.h"
 #include "tools/local_programs/local_programs.h"
-#include "tools/outside/servers.h"
+#include "tools/user_servers/servers.h"
 
 namespace app {
 
 namespace {
 
 Json account_of(store::Connection& db, const Json& payload) {
-    return environments::official_account(db, needed_text(payload, "accountId", "Choose an account"));
+    return environments::official_account(db, required_text(payload, "accountId", "Choose an account"));
 }
 
-environments::Place place_of(const Json& payload) {
+environments::BindingTarget target_of(const Json& payload) {
     return {std::string{base::text(payload, "agentId")}, std::string{base::text(payload, "projectId")}};
 }
 
 // Reads the current state of an item in a folder. Call without the workspace lock, since it reads files.
 Json read_item(const Json& account, const Json& payload, bool confirmed) {
-    const std::string folder = needed_text(payload, "directory", "Choose directory");
-    const std::string item = needed_text(payload, "path", "Choose item");
+    const std::string folder = required_text(payload, "directory", "Choose directory");
+    const std::string item = required_text(payload, "path", "Choose item");
     return environments::preview_item(base::text(account, "method"), folder, item, confirmed);
 }
 
 Json inspect_environment(Services& services, const Arguments& arguments) {
-    const store::Record account =
-        store::load_needed(*services.workspace->lock(), store::Table::accounts, arguments.text("accountId"));
+    const store::Record account = store::load_record_strict(
+        *services.workspace->lock(), store::Table::accounts, arguments.text("accountId"));
     if (!account) throw Failure{"Account not found"};
     return environments::list_profile(base::text(*account, "method"), arguments.text("directory"),
-                                      arguments.yes_no("confirmed"));
+                                      arguments.boolean("confirmed"));
 }
 
 Json preview(Services& services, const Json& payload) {
@@ -51,20 +51,20 @@ Json preview_package(Services& services, const Json& payload) {
 
 Json apply(Services& services, const Json& payload) {
     const Json account = account_of(*services.workspace->lock(), payload);
-    const std::string digest = needed_text(payload, "digest", "Preview first");
+    const std::string digest = required_text(payload, "digest", "Preview first");
     if (!base::flag(payload, "confirmed")) throw Failure{"Review and confirm instruction-only reuse first"};
     const Json item = read_item(account, payload, true);
     return environments::bind_instructions(*services.workspace->lock(), account, item, digest,
-                                           place_of(payload));
+                                           target_of(payload));
 }
 
 Json apply_package(Services& services, const Json& payload) {
     const Json account = account_of(*services.workspace->lock(), payload);
-    const std::string digest = needed_text(payload, "digest", "Preview the package first");
+    const std::string digest = required_text(payload, "digest", "Preview the package first");
     if (!base::flag(payload, "confirmed"))
         throw Failure{"Review every package file and confirm native skill reuse first"};
     const Json package = skills::review_package(read_item(account, payload, true));
-    return skills::bind_package(*services.workspace->lock(), account, package, digest, place_of(payload));
+    return skills::bind_package(*services.workspace->lock(), account, package, digest, target_of(payload));
 }
 
 Json preview_copy(store::Connection& db, const Json& payload) {
@@ -78,29 +78,29 @@ Json copy(store::Connection& db, const Json& payload) {
 Json disable(store::Connection& db, const Json& payload) {
     const Json account = account_of(db, payload);
     environments::disable_binding(db, base::text(account, "id"),
-                                  needed_text(payload, "id", "Choose a binding"));
+                                  required_text(payload, "id", "Choose a binding"));
     return true;
 }
 
 Json use_text(store::Connection& db, const Json& payload) {
-    return skills::use_text_instead(db, account_of(db, payload),
-                                    needed_text(payload, "id", "Choose a binding"));
+    return skills::replace_with_text(db, account_of(db, payload),
+                                     required_text(payload, "id", "Choose a binding"));
 }
 
 // Returns a binding with its text. The page only has bindings without their texts.
 Json read_binding(store::Connection& db, const Json& payload) {
-    const std::string id = needed_text(payload, "id", "Choose a binding");
-    const store::Record binding = store::load_needed(db, store::Table::settings, id);
+    const std::string id = required_text(payload, "id", "Choose a binding");
+    const store::Record binding = store::load_record_strict(db, store::Table::settings, id);
     if (!binding || !id.starts_with(environments::binding_prefix)) throw Failure{"Binding not found"};
     return *binding;
 }
 
 Json local_catalog(Session&, const Arguments&) {
-    return base::or_say("Cannot read the local setup", skills::list_own_setup);
+    return base::or_fail("Cannot read the local setup", skills::list_user_setup);
 }
 
 Json personal_plugins(Session&, const Arguments&) {
-    return skills::own_claude_plugins();
+    return skills::enabled_claude_plugins();
 }
 
 Json install_plugin(Session&, const Arguments& arguments) {
@@ -145,7 +145,7 @@ Json install_program(Services& services, const Json& payload) {
 }
 
 Json mcp_test(Session&, const Arguments& arguments) {
-    return outside::test_server(arguments.json("server"));
+    return user_servers::test_server(arguments.json("server"));
 }
 
 }  // namespace
@@ -153,7 +153,7 @@ Json mcp_test(Session&, const Arguments& arguments) {
 std::vector<Command> skill_commands() {
     return {
         {"inspect_environment",
-         {{"accountId", Kind::text}, {"directory", Kind::text}, {"confirmed", Kind::yes_no}},
+         {{"accountId", Kind::text}, {"directory", Kind::text}, {"confirmed", Kind::boolean}},
          inspect_environment},
         {"environment_action", action_and_payload,
          Actions{"Unsupported environment action",

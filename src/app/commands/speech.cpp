@@ -34,12 +34,12 @@ Json transcribe(Services& services, const Json& payload) {
     speech::Engine& engine = services.speech.engine;
     if (!speech::speech_model_present(engine.model())) throw Failure{no_model};
     const std::vector<float> sound =
-        speech::decode_dictation_audio(needed_text(payload, "audio", "Missing audio"));
+        speech::decode_dictation_audio(required_text(payload, "audio", "Missing audio"));
     return {{"text", engine.transcribe_dictation(sound, language_of(payload), base::flag(payload, "draft"))}};
 }
 
 Json transcribe_recording(Services& services, const Json& payload) {
-    return services.speech.recordings.transcribe(needed_text(payload, "path", "Missing recording"),
+    return services.speech.recordings.transcribe(required_text(payload, "path", "Missing recording"),
                                                  language_of(payload));
 }
 

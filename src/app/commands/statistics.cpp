@@ -8,19 +8,19 @@ namespace app {
 namespace {
 
 Json summarize_work(Services& services, const Arguments& arguments) {
-    return statistics::summarize_work(*services.workspace, arguments.whole_number("days"));
+    return statistics::summarize_work(*services.workspace, arguments.uint64("days"));
 }
 
 Json report_usage(Services& services, const Arguments& arguments) {
-    return statistics::report_usage(*services.workspace, arguments.whole_number("since"));
+    return statistics::report_usage(*services.workspace, arguments.uint64("since"));
 }
 
 }  // namespace
 
 std::vector<Command> statistics_commands() {
     return {
-        {"stats_action", {{"days", Kind::small_whole_number}}, summarize_work},
-        {"usage_report", {{"since", Kind::whole_number}}, report_usage},
+        {"stats_action", {{"days", Kind::uint32}}, summarize_work},
+        {"usage_report", {{"since", Kind::uint64}}, report_usage},
     };
 }
 

@@ -16,33 +16,34 @@ namespace {
 
 Json preview_report(Services& services, const Json&) {
     const std::string system = support::system_line();
-    const std::string report = support::write_report(*services.workspace->lock(), services.profile.folder,
+    const std::string report = support::build_report(*services.workspace->lock(), services.profile.folder,
                                                      base::now_seconds(), system);
-    return {{"text", report}, {"token", services.report.keep(report)}};
+    return {{"text", report}, {"token", services.report_preview.save(report)}};
 }
 
 Json save_report(Services& services, const Json& arguments) {
-    const std::string report = services.report.written(base::optional_text(arguments, "token"));
+    const std::string report = services.report_preview.report_for(base::optional_text(arguments, "token"));
     const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
                                                          .file_name = "tavrel-podpora.txt",
                                                          .filter_name = "Text",
                                                          .extensions = {"txt"}});
     if (chosen.empty()) return {{"path", nullptr}};
     if (!chosen.front().is_absolute()) throw Failure{"Invalid file path"};
-    base::or_say("Cannot write the report", [&] { base::write_file(chosen.front(), report); });
+    base::or_fail("Cannot write the report", [&] { base::write_file(chosen.front(), report); });
     return {{"path", chosen.front().string()}};
 }
 
 Json send_feedback(Services& services, const Arguments& arguments) {
     const Json& input = arguments.json("input");
-    const std::string diagnostics = base::flag(input, "withReport")
-                                        ? services.report.written(base::optional_text(input, "previewToken"))
-                                        : std::string{};
+    const std::string diagnostics =
+        base::flag(input, "withReport")
+            ? services.report_preview.report_for(base::optional_text(input, "previewToken"))
+            : std::string{};
     return services.feedback.send(input, diagnostics);
 }
 
 Json pending_feedback(Session& session, const Arguments&) {
-    return support::waiting_reports(session.folder());
+    return support::count_queued_reports(session.folder());
 }
 
 Json update_check(Services& services, const Arguments&) {
@@ -51,25 +52,25 @@ Json update_check(Services& services, const Arguments&) {
 
 // Throws if anything is running. Runs start under the workspace lock, so update_install() holds it until it
 // returns: nothing can start, and nothing is written that the safety copy lacks.
-void need_idle(const store::ActiveWork& active, store::Connection& db) {
-    constexpr const char* is_busy = "Finish active agents, imports and team runs before updating.";
+void require_idle(const store::ActiveWork& active, store::Connection& db) {
+    constexpr const char* busy_message = "Finish active agents, imports and team runs before updating.";
     if (!active.keys().empty() ||
         !store::find_ids(db, store::Table::tasks, {.statuses = store::abandoned_task_states}).empty() ||
         !store::find_ids(db, store::Table::settings, {.kind = "team-run", .statuses = {"running"}}).empty())
-        throw Failure{is_busy};
+        throw Failure{busy_message};
 }
 
 Json update_install(Services& services, const Arguments&) {
-    need_idle(services.active, *services.workspace->lock());
+    require_idle(services.active, *services.workspace->lock());
     std::optional<store::Workspace::Guard> db;
     services.updates.install(services.profile.folder, [&] {
         db.emplace(*services.workspace);
-        need_idle(services.active, **db);
-        store::keep_local_state(**db);
+        require_idle(services.active, **db);
+        store::back_up_local_state(**db);
         health::make_safety_copy(services.workspace->file());
     });
     (*db)->keep_log_on_close(true);
-    services.profile.desktop.ask_to_restart();
+    services.profile.desktop.request_restart();
     return nullptr;
 }
 

@@ -13,8 +13,8 @@ Json tool_requests(Services& services, const Arguments& arguments) {
 }
 
 Json answer_tool_request(Services& services, const Arguments& arguments) {
-    const tools::Answer answer{arguments.yes_no("allow"),
-                               arguments.optional_yes_no("always").value_or(false)};
+    const tools::Answer answer{arguments.boolean("allow"),
+                               arguments.optional_boolean("always").value_or(false)};
     tools::answer_request(*services.workspace, services.profile.folder, arguments.text("id"),
                           arguments.text("request"), answer);
     return nullptr;
@@ -38,8 +38,8 @@ std::vector<Command> tool_commands() {
         {"answer_tool_request",
          {{"id", Kind::text},
           {"request", Kind::text},
-          {"allow", Kind::yes_no},
-          {"always", Kind::optional_yes_no}},
+          {"allow", Kind::boolean},
+          {"always", Kind::optional_boolean}},
          answer_tool_request},
     };
 }

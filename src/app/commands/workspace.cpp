@@ -10,8 +10,8 @@
 #include "app/start.h"
 #include "base/failure.h"
 #include "browser/programs.h"
-#include "calendar/connected.h"
-#include "chat/housekeeping.h"
+#include "calendar/connected_calendars.h"
+#include "chat/deletion.h"
 #include "chat/record_checks.h"
 #include "folders/cloud_folders.h"
 #include "folders/source_folders.h"
@@ -20,33 +20,33 @@
 #include "net/hosts.h"
 #include "planning/todos.h"
 #include "platform/folders.h"
-#include "promotion/connected/accounts.h"
+#include "promotion/connected_accounts/accounts.h"
 #include "promotion/media_files.h"
 #include "promotion/references.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "providers/prompt_additions.h"
-#include "runs/answering.h"
+#include "runs/chat_account.h"
 #include "runs/folder_commands.h"
 #include "runs/routing.h"
-#include "skills/catalog.h"
 #include "skills/library.h"
 #include "skills/packs.h"
+#include "skills/user_setup.h"
 #include "store/chats/conversations.h"
 #include "store/chats/export.h"
-#include "store/chats/found_lines.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
+#include "store/chats/snippets.h"
 #include "store/deletion.h"
-#include "store/health/space.h"
+#include "store/health/storage_space.h"
 #include "store/imports/imports.h"
 #include "store/page/run_lists.h"
-#include "store/page/short_snapshot.h"
 #include "store/page/snapshot.h"
+#include "store/page/workspace_changes.h"
 #include "store/records.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace app {
 
@@ -68,21 +68,22 @@ std::string id_of(const Json& payload) {
 // `trimmed`: without the members that only the task's own page shows.
 Json task(Services& services, const Json& payload) {
     const store::Record record =
-        store::load_needed(*services.workspace->lock(), Table::tasks, id_of(payload));
+        store::load_record_strict(*services.workspace->lock(), Table::tasks, id_of(payload));
     if (!record) throw Failure{"Unknown run"};
     return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
 }
 
 // Returns what the agent would be told of the user's records if the waiting request started now.
-Json told_at_start(Connection& db, const Json& payload) {
-    const store::Record record = store::load_needed(db, Table::tasks, id_of(payload));
-    return record ? providers::tell_records(db, *record) : "";
+Json preview_record_additions(Connection& db, const Json& payload) {
+    const store::Record record = store::load_record_strict(db, Table::tasks, id_of(payload));
+    return record ? providers::build_record_additions(db, *record) : "";
 }
 
 Json ended_runs(Services& services, const Json& payload) {
     const store::EndedSearch search = store::read_ended_search(payload);
     const store::EndedRuns found = store::find_ended_runs(*services.workspace->lock(), search);
-    return {{"total", found.total}, {"items", store::write_runs(found.page)}, {"indexing", found.indexing}};
+    return {
+        {"total", found.total}, {"items", store::serialize_runs(found.page)}, {"indexing", found.indexing}};
 }
 
 Json task_events(Connection& db, const Json& payload) {
@@ -95,8 +96,8 @@ Json task_events(Connection& db, const Json& payload) {
 }
 
 // Whether the build has a vendor address. Without one, nothing can be sent there, and there are no updates.
-Json has_maker(Services&, const Json&) {
-    return net::maker().has_value();
+Json has_vendor(Services&, const Json&) {
+    return net::vendor_url().has_value();
 }
 
 Json hide_run(Connection& db, const Json& payload) {
@@ -109,7 +110,7 @@ Json preview_revert(Services& services, const Json& payload) {
 }
 
 Json save(Services& services, const Json& payload) {
-    if (base::is_text(payload, "kind", "projects"))
+    if (base::text_equals(payload, "kind", "projects"))
         chat::check_project_folder(base::member(payload, "value"));
     const auto db = services.workspace->lock();
     chat::save_checked_record(*db, payload);
@@ -119,22 +120,22 @@ Json save(Services& services, const Json& payload) {
 void delete_project(Connection& db, const std::string& id) {
     store::Savepoint savepoint{db, "delete_project"};
     std::ignore = store::delete_with_references(db, "projects", id);
-    promotion::forget_media_of(db, id);
-    promotion::forget_references_of(db, id);
-    connected::leave_project(db, id);
-    planning::forget_project(db, id);
+    promotion::delete_project_media(db, id);
+    promotion::delete_project_references(db, id);
+    connected_accounts::unassign_project(db, id);
+    planning::unassign_project(db, id);
     savepoint.release();
 }
 
 void delete_agent(Connection& db, const std::string& id) {
     store::Savepoint savepoint{db, "delete_agent"};
     std::ignore = store::delete_with_references(db, "agents", id);
-    planning::forget_agent(db, id);
+    planning::unassign_agent(db, id);
     savepoint.release();
 }
 
 Json delete_entity(Services& services, const Json& payload) {
-    const std::string kind = needed_text(payload, "kind", "Missing entity type");
+    const std::string kind = required_text(payload, "kind", "Missing entity type");
     if (kind == "projects") {
         delete_project(*services.workspace->lock(), id_of(payload));
         return true;
@@ -144,65 +145,66 @@ Json delete_entity(Services& services, const Json& payload) {
         services.browsers.close(id_of(payload));
         return true;
     }
-    accounts::BusyAccounts::Permit account;  // ends what is in progress with the account first
+    accounts::AccountLocks::Lock account;  // ends what is in progress with the account first
     if (kind == "accounts")
-        account = services.accounts.busy.take_over(needed_text(payload, "id", "Missing account id"));
-    const std::filesystem::path left =
+        account =
+            services.accounts.locks.lock_for_deletion(required_text(payload, "id", "Missing account id"));
+    const std::filesystem::path leftover =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
-    if (!left.empty()) base::remove_whole(left);  // a later start deletes leftovers
+    if (!leftover.empty()) base::remove_recursively(leftover);  // a later start deletes leftovers
     return true;
 }
 
 Json delete_memory(Connection& db, const Json& payload) {
-    base::or_say("Cannot delete note", [&] { store::delete_note(db, id_of(payload)); });
+    base::or_fail("Cannot delete note", [&] { store::delete_note(db, id_of(payload)); });
     return true;
 }
 
 Json delete_reference(Connection& db, const Json& payload) {
-    promotion::forget_reference(db, id_of(payload));
+    promotion::delete_reference(db, id_of(payload));
     return true;
 }
 
 // The whole workspace
 
-void note_start(Connection& db) {
+void record_startup(Connection& db) {
     try {
-        record_start_time(db);
+        record_startup_duration(db);
     } catch (const Failure&) {
         // Ignored: the page doesn't depend on it.
     }
 }
 
-Json whole_records(Services& services, const Json& payload) {
+Json load_snapshot(Services& services, const Json& payload) {
     store::Snapshot snapshot;
     {
         const auto db = services.workspace->lock();
         snapshot = store::take_snapshot(*db, payload);
-        note_start(*db);
+        record_startup(*db);
     }
-    return store::write_snapshot(snapshot);
+    return store::serialize_snapshot(snapshot);
 }
 
-Json short_records(Services& services, const std::string& since) {
-    store::ShortSnapshot snapshot;
-    std::vector<std::string> asking;
+Json load_changes(Services& services, const std::string& since) {
+    store::WorkspaceChanges snapshot;
+    std::vector<std::string> ask_mode_accounts;
     {
         const auto db = services.workspace->lock();
-        snapshot = store::take_short_snapshot(*db, since);
-        asking = runs::accounts_for_asking(*db);
-        note_start(*db);
+        snapshot = store::find_workspace_changes(*db, since);
+        ask_mode_accounts = runs::accounts_for_ask_mode(*db);
+        record_startup(*db);
     }
-    Json reply = store::write_short_snapshot(snapshot);
-    reply["accountsForAsking"] = asking;
+    Json reply = store::serialize_workspace_changes(snapshot);
+    reply["accountsForAsking"] = ask_mode_accounts;
     return reply;
 }
 
 // Returns the records of the workspace. With `short`, the cursor of the last reply or an empty text, only the
 // data that the page caches, as far as it has changed.
 Json bootstrap(Services& services, const Json& payload) {
-    services.updates.note_page_is_there();
+    services.updates.confirm_start();
     const std::optional<std::string> since = base::optional_text(payload, "short");
-    Json reply = since ? short_records(services, *since) : whole_records(services, payload);
+    Json reply = since ? load_changes(services, *since) : load_snapshot(services, payload);
     const std::filesystem::path& profile = services.profile.folder;
     if (profile.parent_path().filename() == "workspaces")
         reply["workspaceProfile"] = profile.filename().string();
@@ -218,28 +220,28 @@ Json startup_times(Connection& db, const Json&) {
 
 Json search(Services& services, const Json& payload) {
     const store::Search search = store::read_search(payload);
-    const store::Found found = store::find_conversations(*services.workspace->lock(), search);
+    const store::SearchResults found = store::find_conversations(*services.workspace->lock(), search);
     Json list = store::list_conversations(found, search);
     if (search.lines && found.hits) {
-        store::Reader reader{*services.workspace};
-        store::add_found_lines(*reader, search.query, list["items"], [&](const auto& conversations) {
-            return store::find_places(*services.workspace->lock(), search.query, conversations);
+        store::ReadConnection reader{*services.workspace};
+        store::add_snippets(*reader, search.query, list["items"], [&](const auto& conversations) {
+            return store::find_matching_rows(*services.workspace->lock(), search.query, conversations);
         });
     }
     return list;
 }
 
 Json conversation(Services& services, const Json& payload) {
-    store::Reader reader{*services.workspace};
-    const std::int64_t enough = std::max<std::int64_t>(base::integer(payload, "newest"), 0);
-    return store::load_newest_messages(*reader, id_of(payload), static_cast<std::size_t>(enough),
+    store::ReadConnection reader{*services.workspace};
+    const std::int64_t count = std::max<std::int64_t>(base::integer(payload, "newest"), 0);
+    return store::load_newest_messages(*reader, id_of(payload), static_cast<std::size_t>(count),
                                        base::flag(payload, "passOver"));
 }
 
 Json runs_of_conversation(Services& services, const Json& payload) {
     const auto rows = find_rows(*services.workspace->lock(), Table::tasks, {.conversation = id_of(payload)});
-    store::Reader reader{*services.workspace};
-    return store::write_runs(store::load_runs(*reader, {rows.begin(), rows.end()}));
+    store::ReadConnection reader{*services.workspace};
+    return store::serialize_runs(store::load_runs(*reader, {rows.begin(), rows.end()}));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {
@@ -284,21 +286,22 @@ Json delete_conversations(Services& services, const Json& payload) {
 }
 
 Json export_preview(Services& services, const Json& payload) {
-    store::Reader reader{*services.workspace};
+    store::ReadConnection reader{*services.workspace};
     return store::export_conversation(*reader, id_of(payload));
 }
 
 Json activity_overview(Services& services, const Json&) {
-    const store::Found found = store::find_conversations(*services.workspace->lock(), {.by_use = true});
+    const store::SearchResults found =
+        store::find_conversations(*services.workspace->lock(), {.by_use = true});
     return store::activity_overview(found);
 }
 
 // Calendars
 
 Json calendar_agenda(Services& services, const Json&) {
-    constexpr std::size_t most = 20;
-    const auto calendars = calendar::first_live_calendar_connections(*services.workspace->lock(), most);
-    return calendar::fetch_calendars_overview(calendars, services.schedules.stop());
+    constexpr std::size_t limit = 20;
+    const auto calendars = calendar::first_live_calendar_connections(*services.workspace->lock(), limit);
+    return calendar::fetch_calendars_overview(calendars, services.schedules.stop_token());
 }
 
 // Imports
@@ -306,9 +309,9 @@ Json calendar_agenda(Services& services, const Json&) {
 // Returns a page of imported conversations for a preview. `titles`: without their messages, which can be
 // long.
 Json preview(Services& services, const Json& payload) {
-    constexpr std::int64_t most = std::numeric_limits<std::uint32_t>::max();
-    const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, most);
-    store::Reader reader{*services.workspace};
+    constexpr std::int64_t limit = std::numeric_limits<std::uint32_t>::max();
+    const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, limit);
+    store::ReadConnection reader{*services.workspace};
     Json page = store::staged_samples(*reader, id_of(payload), static_cast<std::uint32_t>(offset));
     if (!base::flag(payload, "titles")) return page;
     for (Json& sample : page["samples"])
@@ -319,23 +322,23 @@ Json preview(Services& services, const Json& payload) {
 }
 
 Json map_import(Connection& db, const Json& payload) {
-    const std::string conversation = needed_text(payload, "conversationId", "Choose a conversation");
-    const bool goes_with_others = payload.contains("projectId") && payload["projectId"].is_null();
+    const std::string conversation = required_text(payload, "conversationId", "Choose a conversation");
+    const bool uses_import_project = payload.contains("projectId") && payload["projectId"].is_null();
     store::map_staged(db, id_of(payload), conversation,
-                      goes_with_others ? std::nullopt : std::optional{text_of(payload, "projectId")});
+                      uses_import_project ? std::nullopt : std::optional{text_of(payload, "projectId")});
     return true;
 }
 
-std::string export_in(const Json& payload) {
-    return needed_text(payload, "path", "Choose the export");
+std::string export_path(const Json& payload) {
+    return required_text(payload, "path", "Choose the export");
 }
 
 Json preview_export_parts(Services& services, const Json& payload) {
-    return imports::preview_export_parts(*services.workspace, export_in(payload));
+    return imports::preview_export_parts(*services.workspace, export_path(payload));
 }
 
 Json import_export_parts(Services& services, const Json& payload) {
-    return imports::import_export_parts(*services.workspace, export_in(payload));
+    return imports::import_export_parts(*services.workspace, export_path(payload));
 }
 
 Json chatgpt_projects(Services& services, const Json&) {
@@ -378,17 +381,17 @@ Json apply_role_pack(Connection& db, const Json& payload) {
 
 Json built_in_skills(Services&, const Json&) {
     Json list = Json::array();
-    for (const skills::BuiltIn& skill : skills::library())
+    for (const skills::BuiltInSkill& skill : skills::library())
         list.push_back({{"name", skill.name}, {"description", skill.description()}, {"text", skill.text}});
     return list;
 }
 
-Json own_servers(Services&, const Json&) {
-    return skills::own_tool_servers();
+Json user_servers(Services&, const Json&) {
+    return skills::user_tool_servers();
 }
 
-Json offered_plugins(Services&, const Json&) {
-    return skills::offered_claude_plugins();
+Json available_plugins(Services&, const Json&) {
+    return skills::available_claude_plugins();
 }
 
 // Folders
@@ -399,7 +402,7 @@ Json cloud_folders(Services&, const Json&) {
 
 Json agent_folders(Services& services, const Json& payload) {
     const store::Record chosen =
-        store::load_needed(*services.workspace->lock(), Table::settings, "agent-folders");
+        store::load_record_strict(*services.workspace->lock(), Table::settings, "agent-folders");
     return folders::list_source_folders(chosen ? *chosen : Json(), text_of(payload, "base"));
 }
 
@@ -454,22 +457,22 @@ std::vector<Command> workspace_commands() {
                      {"endedRuns", ended_runs},
                      {"exportPreview", export_preview},
                      {"fileChatgptProject", file_chatgpt_project},
-                     {"hasMaker", has_maker},
+                     {"hasMaker", has_vendor},
                      {"hideRun", hide_run},
                      {"importExportParts", import_export_parts},
                      {"mapImport", map_import},
-                     {"mendBackup", mend_backup},
+                     {"mendBackup", repair_backup},
                      {"moveDocument", move_document},
                      {"newConversation", new_conversation},
-                     {"offeredPlugins", offered_plugins},
+                     {"offeredPlugins", available_plugins},
                      {"organize", organize},
                      {"organizeMany", organize_many},
-                     {"ownServers", own_servers},
+                     {"ownServers", user_servers},
                      {"preview", preview},
                      {"previewBackup", preview_backup},
                      {"previewExportParts", preview_export_parts},
                      {"previewRevert", preview_revert},
-                     {"remembered", list_remembered},
+                     {"remembered", list_memory_entries},
                      {"restoreBackup", restore_backup},
                      {"runsOfConversation", runs_of_conversation},
                      {"save", save},
@@ -479,7 +482,7 @@ std::vector<Command> workspace_commands() {
                      {"startupTimes", startup_times},
                      {"task", task},
                      {"taskEvents", task_events},
-                     {"toldAtStart", told_at_start},
+                     {"toldAtStart", preview_record_additions},
                  }}},
         {"storage_space",
          {{"action", Kind::text}},

@@ -12,15 +12,15 @@ namespace window {
 void add_log_line(const std::filesystem::path& log, std::string_view message);
 
 // Limits how often a failing page is reloaded.
-class Reloads {
+class ReloadLimiter {
   public:
-    using Moment = std::chrono::steady_clock::time_point;
+    using TimePoint = std::chrono::steady_clock::time_point;
 
     // Whether the page may be reloaded once more. Counts the reload if so.
-    bool allow(Moment now);
+    bool allow(TimePoint now);
 
   private:
-    std::vector<Moment> recent_;
+    std::vector<TimePoint> recent_;
 };
 
 }  // namespace window

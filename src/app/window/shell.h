@@ -17,7 +17,7 @@ namespace window {
 class Program {
   public:
     virtual ~Program() = default;
-    virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
+    virtual void call(std::string command, std::string arguments, std::function<void(CallResult)> reply) = 0;
     virtual void page_loaded() = 0;
     virtual void focus_changed(bool has_focus) = 0;
 
@@ -41,24 +41,25 @@ class Shell {
 
     virtual void emit(std::string detail) = 0;
     virtual bool bring_to_front(const std::string& token) = 0;  // false if it is closing
-    virtual std::string permission_to_focus() = 0;
+    virtual std::string create_activation_token() = 0;
     virtual void set_title(const std::string& title) = 0;
     virtual void reload() = 0;
     virtual void close() = 0;
-    virtual void ask_to_close(std::function<void()> closes) = 0;
+    virtual void request_close(std::function<void()> on_close) = 0;
     virtual void notify(const std::string& title, const std::string& body) = 0;
 
-    using Chosen = std::function<void(std::vector<std::filesystem::path>)>;
-    virtual void choose(const platform::FileDialog& dialog, Chosen chosen) = 0;
+    using OnChosen = std::function<void(std::vector<std::filesystem::path>)>;
+    virtual void choose(const platform::FileDialog& dialog, OnChosen on_chosen) = 0;
 
-    using Proved = std::function<void(std::optional<bool>)>;  // nullopt if the system can't ask
-    virtual void ask_for_proof(const std::string& title, const std::string& language, Proved proved) = 0;
+    using OnVerified = std::function<void(std::optional<bool>)>;  // nullopt if the system can't ask
+    virtual void verify_user(const std::string& title, const std::string& language,
+                             OnVerified on_verified) = 0;
 };
 
 // Functions exported by the module. If no window can be opened, OpenShell returns null and sets `failure`.
 using OpenShell = Shell*(const Settings& settings, Program& program, std::string& failure);
-inline constexpr const char* open_shell = "tavrel_open_shell";
-using TellWhyNot = void(const std::string& reason);
-inline constexpr const char* tell = "tavrel_tell_why_not";
+inline constexpr const char* open_shell_symbol = "tavrel_open_shell";
+using ShowStartupError = void(const std::string& reason);
+inline constexpr const char* startup_error_symbol = "tavrel_show_startup_error";
 
 }  // namespace window

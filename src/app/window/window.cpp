@@ -17,43 +17,44 @@ namespace window {
 namespace {
 
 // Short, since a new start of Tavrel waits for this process to end.
-constexpr std::chrono::seconds patience_at_the_end{1};
+constexpr std::chrono::seconds shutdown_timeout{1};
 
 OpenShell* load_module() {
-    return reinterpret_cast<OpenShell*>(platform::open_module("tavrel-window.so", open_shell));
+    return reinterpret_cast<OpenShell*>(platform::load_module("tavrel-window.so", open_shell_symbol));
 }
 
 }  // namespace
 
-void try_libraries() {
+void check_libraries() {
     load_module();
 }
 
-void tell_why_not(const std::string& reason) {
-    reinterpret_cast<TellWhyNot*>(platform::open_module("tavrel-window.so", window::tell))(reason);
+void show_startup_error(const std::string& reason) {
+    reinterpret_cast<ShowStartupError*>(
+        platform::load_module("tavrel-window.so", window::startup_error_symbol))(reason);
 }
 
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
     std::shared_timed_mutex serving;  // locked shared while the host serves a file
-    Reloads reloads;
+    ReloadLimiter reloads;
 
-    std::mutex lock;
+    std::mutex mutex;
     std::vector<std::function<void()>> tasks;
     std::unique_ptr<Shell> shell;
     bool closed = false;
-    // Pending calls of ask_for_proof(). They end when the window closes, even if the system is still asking.
-    using Proof = std::promise<std::optional<bool>>;
-    std::list<std::shared_ptr<Proof>> proofs;
+    // Pending calls of verify_user(). They end when the window closes, even if the system is still asking.
+    using Verification = std::promise<std::optional<bool>>;
+    std::list<std::shared_ptr<Verification>> verifications;
     std::atomic<bool> focused = false;
 
-    explicit State(Settings given) : settings(std::move(given)) {}
+    explicit State(Settings initial_settings) : settings(std::move(initial_settings)) {}
 
-    void call(std::string command, std::string arguments, std::function<void(Answer)> reply) override {
+    void call(std::string command, std::string arguments, std::function<void(CallResult)> reply) override {
         // `self`: the answer may come after the window has closed.
         host->call(std::move(command), std::move(arguments),
-                   [self = shared_from_this(), reply = std::move(reply)](Answer answer) {
+                   [self = shared_from_this(), reply = std::move(reply)](CallResult answer) {
                        reply(std::move(answer));
                    });
     }
@@ -62,7 +63,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     void focus_changed(bool has_focus) override { focused = has_focus; }
 
     assets::Response page(std::string_view path) override {
-        const std::shared_lock held{serving};
+        const std::shared_lock lock{serving};
         std::optional<assets::Response> file = host ? host->file(path) : std::nullopt;
         return file ? std::move(*file) : assets::serve(path);
     }
@@ -76,7 +77,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     }
 
     void post(std::function<void()> task) override {
-        const std::lock_guard guard{lock};
+        const std::lock_guard guard{mutex};
         if (closed) return;
         tasks.push_back(std::move(task));
         if (shell && tasks.size() == 1) shell->wake();
@@ -85,38 +86,38 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     void run_tasks() override {
         std::vector<std::function<void()>> ready;
         {
-            const std::lock_guard guard{lock};
+            const std::lock_guard guard{mutex};
             ready.swap(tasks);
         }
         for (const auto& task : ready)
             task();
     }
 
-    // Runs `question` on the window's thread and returns the result, or `otherwise` if the window closes
+    // Runs `function` on the window's thread and returns the result, or `fallback` if the window closes
     // first.
-    template <class Answer, class Question>
-    Answer ask(Answer otherwise, Question question) {
-        auto promise = std::make_shared<std::promise<Answer>>();
-        std::future<Answer> answer = promise->get_future();
-        post([promise = std::move(promise), question = std::move(question)] {
+    template <class Result, class Function>
+    Result call_on_window_thread(Result fallback, Function function) {
+        auto promise = std::make_shared<std::promise<Result>>();
+        std::future<Result> answer = promise->get_future();
+        post([promise = std::move(promise), question = std::move(function)] {
             promise->set_value(question());
         });
         try {
             return answer.get();
         } catch (const std::future_error&) {
-            return otherwise;
+            return fallback;
         }
     }
 
-    std::weak_ptr<Proof> new_proof() {
-        const std::lock_guard guard{lock};
-        return closed ? nullptr : proofs.emplace_back(std::make_shared<Proof>());
+    std::weak_ptr<Verification> add_verification() {
+        const std::lock_guard guard{mutex};
+        return closed ? nullptr : verifications.emplace_back(std::make_shared<Verification>());
     }
-    std::shared_ptr<Proof> take_proof(const std::weak_ptr<Proof>& proof) {
-        const std::lock_guard guard{lock};
-        const std::shared_ptr<Proof> taken = proof.lock();
-        proofs.remove(taken);
-        return taken;
+    std::shared_ptr<Verification> finish_verification(const std::weak_ptr<Verification>& verification) {
+        const std::lock_guard guard{mutex};
+        const std::shared_ptr<Verification> finished = verification.lock();
+        verifications.remove(finished);
+        return finished;
     }
 
     void open(Host& for_host) {
@@ -126,7 +127,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
         std::string failure;
         std::unique_ptr<Shell> opened{load_module()(settings, *this, failure)};
         if (!opened) throw ::Failure{failure};
-        const std::lock_guard guard{lock};
+        const std::lock_guard guard{mutex};
         shell = std::move(opened);
         if (!tasks.empty()) shell->wake();
     }
@@ -134,22 +135,22 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     // Closes the window and drops waiting tasks, which ends the calls that wait for them. Returns false if
     // the host is still serving a file.
     bool close() {
-        std::unique_ptr<Shell> gone;
+        std::unique_ptr<Shell> closing_shell;
         std::vector<std::function<void()>> dropped;
         {
-            const std::lock_guard guard{lock};
+            const std::lock_guard guard{mutex};
             closed = true;
-            proofs.clear();
+            verifications.clear();
             dropped.swap(tasks);
-            gone.swap(shell);
+            closing_shell.swap(shell);
         }
-        // Wait without `lock`, since the host may post tasks while it serves a file.
-        const std::unique_lock nobody_asks{serving, patience_at_the_end};
-        if (nobody_asks)
+        // Wait without holding `mutex`, since the host may post tasks while it serves a file.
+        const std::unique_lock serving_lock{serving, shutdown_timeout};
+        if (serving_lock)
             host = nullptr;
         else
-            static_cast<void>(gone.release());  // not deleted: its threads still wait for the file
-        return nobody_asks.owns_lock();
+            static_cast<void>(closing_shell.release());  // not deleted: its threads still wait for the file
+        return serving_lock.owns_lock();
     }
 };
 
@@ -168,7 +169,7 @@ bool Window::run(Host& host) {
 }
 
 void Window::emit(std::string event, std::string payload) {
-    auto detail = "{\"event\":" + base::write_json(event) + ",\"payload\":" + std::move(payload) + "}";
+    auto detail = "{\"event\":" + base::serialize_json(event) + ",\"payload\":" + std::move(payload) + "}";
     state_->post([this, detail = std::move(detail)] { state_->shell->emit(detail); });
 }
 
@@ -184,8 +185,8 @@ void Window::close() {
     state_->post([this] { state_->shell->close(); });
 }
 
-void Window::ask_to_close(std::function<void()> closes) {
-    state_->post([this, closes = std::move(closes)] { state_->shell->ask_to_close(closes); });
+void Window::request_close(std::function<void()> on_close) {
+    state_->post([this, closes = std::move(on_close)] { state_->shell->request_close(closes); });
 }
 
 void Window::notify(std::string title, std::string body) {
@@ -198,28 +199,30 @@ bool Window::has_focus() const {
 }
 
 bool Window::bring_to_front(const std::string& token) {
-    return state_->ask(false, [this, token] { return state_->shell->bring_to_front(token); });
+    return state_->call_on_window_thread(false,
+                                         [this, token] { return state_->shell->bring_to_front(token); });
 }
 
-std::string Window::permission_to_focus() {
-    return state_->ask(std::string{}, [this] { return state_->shell->permission_to_focus(); });
+std::string Window::create_activation_token() {
+    return state_->call_on_window_thread(std::string{},
+                                         [this] { return state_->shell->create_activation_token(); });
 }
 
-std::optional<bool> Window::ask_for_proof(const std::string& title, const std::string& language) {
-    const std::weak_ptr<State::Proof> proof = state_->new_proof();
-    std::future<std::optional<bool>> proved;
-    if (const auto open = proof.lock()) proved = open->get_future();
-    if (!proved.valid()) throw ::Failure{"The window has closed"};
-    state_->post([this, title, language, proof] {
-        state_->shell->ask_for_proof(title, language, [state = state_, proof](auto outcome) {
-            if (const auto open = state->take_proof(proof)) open->set_value(outcome);
+std::optional<bool> Window::verify_user(const std::string& title, const std::string& language) {
+    const std::weak_ptr<State::Verification> verification = state_->add_verification();
+    std::future<std::optional<bool>> result;
+    if (const auto open = verification.lock()) result = open->get_future();
+    if (!result.valid()) throw ::Failure{"The window has closed"};
+    state_->post([this, title, language, verification] {
+        state_->shell->verify_user(title, language, [state = state_, verification](auto outcome) {
+            if (const auto open = state->finish_verification(verification)) open->set_value(outcome);
         });
     });
-    return proved.get();
+    return result.get();
 }
 
 std::vector<std::filesystem::path> Window::choose(const platform::FileDialog& dialog) {
-    return base::or_say("File dialog failed", [&] {
+    return base::or_fail("File dialog failed", [&] {
         std::future<std::vector<std::filesystem::path>> chosen;
         {
             const auto promise = std::make_shared<std::promise<std::vector<std::filesystem::path>>>();

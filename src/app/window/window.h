@@ -15,23 +15,23 @@
 // module shares no state with the program: only plain values are passed.
 namespace window {
 
-struct Answer {
+struct CallResult {
     std::string text;  // the result as JSON text, or the error message
     bool failed = false;
 };
 
 // Source of the page's videos, which WebKit loads over http only.
-struct Videos {
-    std::string proxy;    // address of the proxy, empty if there are no videos
-    std::string address;  // how the addresses of videos begin
+struct VideoSource {
+    std::string proxy_url;   // address of the proxy, empty if there are no videos
+    std::string url_prefix;  // how the addresses of videos begin
 };
 
 // Throws if the libraries of the window can't be loaded on this system.
-void try_libraries();
+void check_libraries();
 
 // Shows the reason why the app can't open its window in a dialog. Returns when the user has closed it, and at
 // once if there is no display.
-void tell_why_not(const std::string& reason);
+void show_startup_error(const std::string& reason);
 
 // The program as used by its window. All functions except file() are called on the window's thread and must
 // return at once.
@@ -41,13 +41,13 @@ class Host {
 
     // Runs a command for the page. `arguments` is JSON text. `reply` must be called once, from any thread;
     // the window may have closed by then.
-    virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
+    virtual void call(std::string command, std::string arguments, std::function<void(CallResult)> reply) = 0;
 
     // Returns a file that is not part of the front end, nullopt for other paths. Called from any thread, and
     // may take its time.
     virtual std::optional<assets::Response> file(std::string_view) { return std::nullopt; }
 
-    virtual Videos videos() { return {}; }
+    virtual VideoSource videos() { return {}; }
 
     // Called when the page has loaded and receives events, also after a reload.
     virtual void page_loaded() {}
@@ -57,7 +57,7 @@ struct Settings {
     std::string title = "Tavrel — Your AI agent workspace";
     std::filesystem::path folder;  // the profile folder: the page's storage and window.log live in it
     bool automation = false;       // lets WebKitWebDriver drive the window
-    Videos videos{};               // set by run(), like the next one
+    VideoSource videos{};          // set by run(), like the next one
     bool has_graphics_card = false;
 };
 
@@ -79,9 +79,9 @@ class Window {
     void set_title(std::string title);
     void reload();
     void close();
-    // Closes the window unless the page has a reason to stay open. `closes` is called before, on the window's
-    // thread.
-    void ask_to_close(std::function<void()> closes);
+    // Closes the window unless the page has a reason to stay open. `on_close` is called before, on the
+    // window's thread.
+    void request_close(std::function<void()> on_close);
 
     // Shows a notification. A click on it brings the window to the front. Does nothing if the desktop has no
     // notifications.
@@ -96,10 +96,10 @@ class Window {
 
     // Returns a token with which a program that the user starts from here may take the focus. Empty if the
     // desktop needs none.
-    std::string permission_to_focus();
+    std::string create_activation_token();
 
     // Whether the user proved their identity to the operating system. nullopt if it can't ask.
-    std::optional<bool> ask_for_proof(const std::string& title, const std::string& language);
+    std::optional<bool> verify_user(const std::string& title, const std::string& language);
 
     // Returns the chosen paths, empty if the user cancelled.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);

@@ -27,7 +27,7 @@ std::string from_code_page(const char* page, std::string_view bytes) {
 
 // Rates how likely a name was decoded correctly. Most letters of a name are lowercase; the wrong code page
 // turns them into capitals and signs.
-int likeness(std::string_view text) {
+int rate_decoding(std::string_view text) {
     int points = 0;
     while (!text.empty()) {
         const auto c = static_cast<UChar32>(base::next_character(text));
@@ -43,8 +43,8 @@ bool is_central_european_system() {
 
 }  // namespace
 
-std::size_t Member::read(char* bytes, std::size_t most) {
-    const zip_int64_t count = ::zip_fread(file_.get(), bytes, most);
+std::size_t Member::read(char* bytes, std::size_t max_bytes) {
+    const zip_int64_t count = ::zip_fread(file_.get(), bytes, max_bytes);
     if (count < 0) throw Failure{"Damaged archive"};
     return static_cast<std::size_t>(count);
 }
@@ -79,8 +79,8 @@ std::string Archive::name(std::uint64_t index) const {
         int balance = 0;
         for (std::uint64_t i = 0; i < size(); ++i)
             if (!base::is_utf8(stored(i)))
-                balance += likeness(from_code_page(central_european, stored(i))) -
-                           likeness(from_code_page(western, stored(i)));
+                balance += rate_decoding(from_code_page(central_european, stored(i))) -
+                           rate_decoding(from_code_page(western, stored(i)));
         const bool is_central = balance > 0 || (balance == 0 && is_central_european_system());
         code_page_ = is_central ? central_european : western;
     }
@@ -109,13 +109,13 @@ std::optional<Member> Archive::find(const std::string& name) const {
     return open(static_cast<std::uint64_t>(index));
 }
 
-std::string Archive::read(const std::string& name, std::size_t most) const {
+std::string Archive::read(const std::string& name, std::size_t max_bytes) const {
     std::optional<Member> member = find(name);
     if (!member) throw Failure{"Missing member"};
     std::string bytes;
     char piece[64 * 1024];
-    while (bytes.size() < most) {
-        const std::size_t count = member->read(piece, std::min(sizeof piece, most - bytes.size()));
+    while (bytes.size() < max_bytes) {
+        const std::size_t count = member->read(piece, std::min(sizeof piece, max_bytes - bytes.size()));
         if (count == 0) break;
         bytes.append(piece, count);
     }

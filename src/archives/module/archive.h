@@ -15,7 +15,7 @@ namespace archives {
 class Member {
   public:
     Member(zip_file_t* file, std::uint64_t claimed) : claimed_size(claimed), file_(file, &::zip_fclose) {}
-    std::size_t read(char* bytes, std::size_t most);  // 0 at the end; fails if the data is damaged
+    std::size_t read(char* bytes, std::size_t max_bytes);  // 0 at the end; fails if the data is damaged
     std::uint64_t claimed_size;  // as the archive claims, to refuse large members before reading
 
   private:
@@ -34,7 +34,8 @@ class Archive {
     std::uint64_t size_of(std::uint64_t index) const;  // unpacked, as stated in the archive; 0 if unknown
     Member open(std::uint64_t index) const;            // fails if the member is damaged or encrypted
     std::optional<Member> find(const std::string& name) const;
-    std::string read(const std::string& name, std::size_t most) const;  // its first bytes; fails if missing
+    std::string read(const std::string& name,
+                     std::size_t max_bytes) const;  // its first bytes; fails if missing
 
   private:
     std::unique_ptr<zip_t, void (*)(zip_t*)> zip_{nullptr, &::zip_discard};

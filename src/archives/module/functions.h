@@ -11,7 +11,7 @@
 // Functions of the module, documented in archives.h.
 namespace archives {
 
-std::optional<Reading> read(int archive, std::uint64_t most_members);
+std::optional<ArchiveReader> read(int archive, std::uint64_t max_members);
 Stream unpack_zstd(Stream packed);
 void pack(int from, const char* name, int level, int archive, const std::stop_token& stop);
 

@@ -16,41 +16,42 @@ Archive open(int file) {
     return Archive{base::Descriptor{::fcntl(file, F_DUPFD_CLOEXEC, 0)}};
 }
 
-std::vector<Listed> list(int file) {
+std::vector<MemberInfo> list(int file) {
     const Archive archive = open(file);
-    std::vector<Listed> members;
+    std::vector<MemberInfo> members;
     for (std::uint64_t i = 0; i < archive.size(); ++i)
         members.push_back({archive.name(i), archive.size_of(i)});
     return members;
 }
 
-std::uint64_t unpack(int file, std::size_t index, int to, std::uint64_t most, const std::stop_token& stop) {
-    constexpr std::uint64_t sent_at_once = 1 << 20;
+std::uint64_t unpack(int file, std::size_t index, int to, std::uint64_t max_bytes,
+                     const std::stop_token& stop) {
+    constexpr std::uint64_t writeback_size = 1 << 20;
     const Archive archive = open(file);
     Member member = archive.open(index);
     std::vector<char> piece(256 * 1024);
     std::uint64_t written = 0;
-    std::uint64_t sent = 0;
-    while (written <= most) {
+    std::uint64_t writeback_end = 0;
+    while (written <= max_bytes) {
         if (stop.stop_requested()) throw Failure{"Stopped"};
-        const std::size_t wanted = std::min<std::uint64_t>(piece.size(), most + 1 - written);
+        const std::size_t wanted = std::min<std::uint64_t>(piece.size(), max_bytes + 1 - written);
         const std::size_t count = member.read(piece.data(), wanted);
         if (count == 0) break;
         base::write_all(to, {piece.data(), count});
         written += count;
-        if (written - sent < sent_at_once) continue;
-        base::start_writing(to);
-        sent = written;
+        if (written - writeback_end < writeback_size) continue;
+        base::start_writeback(to);
+        writeback_end = written;
     }
     return written;
 }
 
-std::optional<std::string> unpack_zlib(std::string_view packed, std::size_t most) {
-    std::string unpacked(most + 1, '\0');
+std::optional<std::string> unpack_zlib(std::string_view packed, std::size_t max_bytes) {
+    std::string unpacked(max_bytes + 1, '\0');
     uLongf size = unpacked.size();
     if (::uncompress(reinterpret_cast<Bytef*>(unpacked.data()), &size,
                      reinterpret_cast<const Bytef*>(packed.data()), packed.size()) != Z_OK ||
-        size > most)
+        size > max_bytes)
         return std::nullopt;
     unpacked.resize(size);
     return unpacked;

@@ -20,7 +20,7 @@ struct Output {
     int file;
     const std::stop_token& stop;
     bool is_written = false;
-    off_t sent = 0;
+    off_t writeback_end = 0;
     zip_error_t error{};
 };
 
@@ -30,7 +30,7 @@ zip_int64_t fail(Output& output, int code) {
 }
 
 zip_int64_t write_piece(Output& output, const void* data, zip_uint64_t length) {
-    constexpr off_t sent_at_once = 1 << 20;
+    constexpr off_t writeback_size = 1 << 20;
     if (output.stop.stop_requested()) return fail(output, ZIP_ER_CANCELLED);
     try {
         base::write_all(output.file, {static_cast<const char*>(data), length});
@@ -38,14 +38,14 @@ zip_int64_t write_piece(Output& output, const void* data, zip_uint64_t length) {
         return fail(output, ZIP_ER_WRITE);
     }
     const off_t end = ::lseek(output.file, 0, SEEK_CUR);
-    if (end - output.sent >= sent_at_once) {
-        base::start_writing(output.file);
-        output.sent = end;
+    if (end - output.writeback_end >= writeback_size) {
+        base::start_writeback(output.file);
+        output.writeback_end = end;
     }
     return static_cast<zip_int64_t>(length);
 }
 
-zip_int64_t tell_status(Output& output, void* data) {
+zip_int64_t report_status(Output& output, void* data) {
     struct stat info {};
     if (!output.is_written || ::fstat(output.file, &info) != 0) {
         errno = ENOENT;
@@ -58,7 +58,7 @@ zip_int64_t tell_status(Output& output, void* data) {
     return sizeof *status;
 }
 
-zip_int64_t serve(void* self, void* data, zip_uint64_t length, zip_source_cmd_t command) {
+zip_int64_t handle_source_command(void* self, void* data, zip_uint64_t length, zip_source_cmd_t command) {
     Output& output = *static_cast<Output*>(self);
     switch (command) {
         case ZIP_SOURCE_SUPPORTS:
@@ -68,7 +68,7 @@ zip_int64_t serve(void* self, void* data, zip_uint64_t length, zip_source_cmd_t 
                 ZIP_SOURCE_SEEK_WRITE, ZIP_SOURCE_TELL_WRITE, ZIP_SOURCE_COMMIT_WRITE,
                 ZIP_SOURCE_ROLLBACK_WRITE, ZIP_SOURCE_REMOVE, -1);
         case ZIP_SOURCE_STAT:
-            return tell_status(output, data);
+            return report_status(output, data);
         case ZIP_SOURCE_ERROR:
             return ::zip_error_to_data(&output.error, data, length);
         case ZIP_SOURCE_WRITE:
@@ -88,7 +88,7 @@ zip_int64_t serve(void* self, void* data, zip_uint64_t length, zip_source_cmd_t 
     }
 }
 
-[[noreturn]] void refuse() {
+[[noreturn]] void throw_write_error() {
     throw Failure{"Cannot write the archive"};
 }
 
@@ -96,26 +96,26 @@ zip_int64_t serve(void* self, void* data, zip_uint64_t length, zip_source_cmd_t 
 
 void pack(int from, const char* name, int level, int archive, const std::stop_token& stop) {
     Output output{archive, stop};
-    zip_source_t* const target = ::zip_source_function_create(serve, &output, nullptr);
+    zip_source_t* const target = ::zip_source_function_create(handle_source_command, &output, nullptr);
     zip_t* const opened =
         target ? ::zip_open_from_source(target, ZIP_CREATE | ZIP_TRUNCATE, nullptr) : nullptr;
     if (!opened) {
         ::zip_source_free(target);
-        refuse();
+        throw_write_error();
     }
     std::unique_ptr<zip_t, void (*)(zip_t*)> zip{opened, &::zip_discard};
     std::FILE* const content = ::fdopen(::fcntl(from, F_DUPFD_CLOEXEC, 0), "rb");
-    if (!content) refuse();
+    if (!content) throw_write_error();
     zip_source_t* const source = ::zip_source_filep(opened, content, 0, -1);
     const zip_int64_t entry = source ? ::zip_file_add(opened, name, source, 0) : -1;
-    if (entry < 0) refuse();
+    if (entry < 0) throw_write_error();
     const auto index = static_cast<zip_uint64_t>(entry);
     const zip_uint32_t mode = 0100644U << 16U;
     if (::zip_set_file_compression(opened, index, ZIP_CM_DEFLATE, static_cast<zip_uint32_t>(level)) != 0 ||
         ::zip_file_set_dostime(opened, index, 0, 0x21, 0) != 0 ||  // 1980-01-01, the earliest possible date
         ::zip_file_set_external_attributes(opened, index, 0, ZIP_OPSYS_UNIX, mode) != 0)
-        refuse();
-    if (::zip_close(opened) != 0) refuse();
+        throw_write_error();
+    if (::zip_close(opened) != 0) throw_write_error();
     zip.release();
 }
 

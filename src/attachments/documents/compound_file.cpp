@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "attachments/documents/binary.h"
+#include "attachments/documents/byte_reader.h"
 #include "base/text.h"
 #include "base/utf16.h"
 
@@ -40,13 +40,13 @@ class CompoundFile {
 
   private:
     template <class Number>
-    static Number read(std::string_view bytes, std::size_t place) {
-        if (place > bytes.size()) throw Failure{"Damaged compound file"};
-        return Bytes{bytes.substr(place)}.number<Number>();
+    static Number read(std::string_view bytes, std::size_t offset) {
+        if (offset > bytes.size()) throw Failure{"Damaged compound file"};
+        return ByteReader{bytes.substr(offset)}.number<Number>();
     }
     template <class Number>
-    Number at(std::size_t place) const {
-        return read<Number>(file_, place);
+    Number at(std::size_t offset) const {
+        return read<Number>(file_, offset);
     }
 
     std::string_view sector(std::uint32_t number) const {

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr std::size_t most_markup = 64 << 20;
+constexpr std::size_t max_markup = 64 << 20;
 
-std::vector<std::string> names_in(const std::filesystem::path& path) {
+std::vector<std::string> member_names(const std::filesystem::path& path) {
     const archives::Archive archive{
         base::Descriptor{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)}};
     std::vector<std::string> names;
@@ -24,12 +24,12 @@ std::string word_markup(std::string_view archive) {
     const archives::Archive file{archive};
     attachments::UnpackLimit limit;
     const std::string body = attachments::Relations{file, "", limit}.part_of_kind("officeDocument");
-    return file.read(body.empty() ? "word/document.xml" : body, most_markup);
+    return file.read(body.empty() ? "word/document.xml" : body, max_markup);
 }
 
 }  // namespace
 
 extern "C" const attachments::Documents tavrel_documents{.unpack_zip = attachments::unpack_zip,
-                                                         .names_in = names_in,
+                                                         .member_names = member_names,
                                                          .spreadsheet_text = attachments::spreadsheet_text,
                                                          .word_markup = word_markup};

@@ -20,7 +20,7 @@ class Content : public XmlHandler {
         } else if (depth_ != 1) {
             return;  // a table inside a cell
         } else if (name == "table:table-row") {
-            row_repeats_ = repeats(attributes.get("table:number-rows-repeated"));
+            row_repeats_ = parse_repeat_count(attributes.get("table:number-rows-repeated"));
             column_ = 0;
             line_.clear();
         } else if (name == "table:table-cell" || name == "table:covered-table-cell") {
@@ -33,7 +33,8 @@ class Content : public XmlHandler {
         } else if (in_paragraph_) {
             if (name == "text:line-break") text_ += '\n';
             if (name == "text:tab") text_ += '\t';
-            if (name == "text:s") text_.append(std::min(repeats(attributes.get("text:c")), 1000U), ' ');
+            if (name == "text:s")
+                text_.append(std::min(parse_repeat_count(attributes.get("text:c")), 1000U), ' ');
         }
     }
 
@@ -64,7 +65,7 @@ class Content : public XmlHandler {
         std::string text;
     };
 
-    static unsigned repeats(std::string_view text) {
+    static unsigned parse_repeat_count(std::string_view text) {
         unsigned count = 1;
         std::from_chars(text.data(), text.data() + text.size(), count);
         return std::max(count, 1U);
@@ -82,7 +83,7 @@ class Content : public XmlHandler {
     }
 
     void begin_cell(Attributes attributes) {
-        cell_repeats_ = repeats(attributes.get("table:number-columns-repeated"));
+        cell_repeats_ = parse_repeat_count(attributes.get("table:number-columns-repeated"));
         text_.clear();
         paragraphs_ = 0;
         value_ = std::nullopt;

@@ -13,9 +13,10 @@ struct Reader : XmlHandler {
         const std::string_view target = attributes.get("Target");
         const bool from_top = target.starts_with('/');
         const auto part = from_top ? std::filesystem::path{target.substr(1)} : folder / target;
-        add_to(all, 2 * most_sheets,
-               Relation{std::string{attributes.get("Id")}, std::string{type.substr(type.rfind('/') + 1)},
-                        part.lexically_normal().string()});
+        append_limited(
+            all, 2 * max_sheets,
+            Relation{std::string{attributes.get("Id")}, std::string{type.substr(type.rfind('/') + 1)},
+                     part.lexically_normal().string()});
     }
     void end(std::string_view) override {}
 

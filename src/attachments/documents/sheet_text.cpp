@@ -10,7 +10,7 @@ namespace attachments {
 
 void Sheet::add(std::uint32_t row, std::uint32_t column, std::string_view text) {
     if (text.empty()) return;
-    if (texts_.size() + text.size() >= most_text_) throw TooLarge{};
+    if (texts_.size() + text.size() >= max_text_) throw TooLarge{};
     const bool follows = !runs_.empty() && runs_.back().row == row && runs_.back().last + 1 == column;
     if (follows)
         texts_ += '\t';
@@ -21,16 +21,16 @@ void Sheet::add(std::uint32_t row, std::uint32_t column, std::string_view text) 
     runs_.back().end = static_cast<std::uint32_t>(texts_.size());
 }
 
-void Sheet::write(std::string& text, std::uint64_t& cells_left) {
+void Sheet::append_to(std::string& text, std::uint64_t& cells_left) {
     if (runs_.empty()) return;
-    const auto place = [](const Run& run) { return std::pair{run.row, run.first}; };
-    if (!std::ranges::is_sorted(runs_, {}, place)) std::ranges::stable_sort(runs_, {}, place);
+    const auto position = [](const Run& run) { return std::pair{run.row, run.first}; };
+    if (!std::ranges::is_sorted(runs_, {}, position)) std::ranges::stable_sort(runs_, {}, position);
     const std::uint32_t left = std::ranges::min(runs_, {}, &Run::first).first;
     const std::uint32_t right = std::ranges::max(runs_, {}, &Run::last).last;
     std::uint32_t row = runs_.front().row;
     const std::uint64_t rectangle =
         (std::uint64_t{runs_.back().row} - row + 1) * (std::uint64_t{right} - left + 1);
-    if (rectangle > cells_left || texts_.size() + rectangle > most_text_) throw TooLarge{};
+    if (rectangle > cells_left || texts_.size() + rectangle > max_text_) throw TooLarge{};
     cells_left -= rectangle;
     text.reserve(text.size() + texts_.size() + rectangle);
 
@@ -56,8 +56,8 @@ void Sheet::write(std::string& text, std::uint64_t& cells_left) {
 }
 
 std::string number_text(double value) {
-    constexpr double furthest_exact = 9007199254740992;  // 2^53
-    const bool is_exact = std::abs(value) <= furthest_exact || !std::isfinite(value);
+    constexpr double max_exact = 9007199254740992;  // 2^53
+    const bool is_exact = std::abs(value) <= max_exact || !std::isfinite(value);
     char digits[400];
     const auto end = std::to_chars(std::begin(digits), std::end(digits), value,
                                    is_exact ? std::chars_format::fixed : std::chars_format::scientific);
@@ -66,20 +66,20 @@ std::string number_text(double value) {
     // Writes the shortest digits that identify the value, then zeros. Otherwise 1e23 would become
     // 99999999999999991611392.
     const std::size_t exponent = text.find('e');
-    const std::size_t places = std::stoul(text.substr(exponent + 2)) + (value < 0 ? 2 : 1);
+    const std::size_t length = std::stoul(text.substr(exponent + 2)) + (value < 0 ? 2 : 1);
     text.resize(exponent);
     std::erase(text, '.');
-    text.resize(std::max(places, text.size()), '0');
+    text.resize(std::max(length, text.size()), '0');
     return text;
 }
 
 // Spreadsheets treat 1900 as a leap year, so serial numbers before February 29, 1900 are one day behind.
 std::string date_text(double serial, bool from_1904) {
     using namespace std::chrono;
-    constexpr double furthest = 2'958'466;  // the first day of the year 10000
+    constexpr double max_serial = 2'958'466;  // the first day of the year 10000
     double days_passed = serial + (from_1904 ? 1462 : 0);
     if (days_passed < 60) days_passed += 1;
-    if (!(std::abs(days_passed) < furthest)) return number_text(serial);
+    if (!(std::abs(days_passed) < max_serial)) return number_text(serial);
     constexpr sys_days epoch = year{1899} / 12 / 30;
     const sys_time<milliseconds> time = epoch + milliseconds{std::llround(days_passed * 86'400'000)};
     const sys_days day = floor<days>(time);

@@ -18,23 +18,23 @@ class TooLarge : public Failure {
 
 // Appends to a list of limited length. A workbook can describe each entry in a few bytes.
 template <class List, class... Value>
-void add_to(List& list, std::size_t most, Value&&... value) {
-    if (list.size() >= most) throw TooLarge{};
+void append_limited(List& list, std::size_t max_size, Value&&... value) {
+    if (list.size() >= max_size) throw TooLarge{};
     list.emplace_back(std::forward<Value>(value)...);
 }
-inline constexpr std::size_t most_sheets = 10'000;
-inline constexpr std::size_t most_strings = 16'000'000;
-inline constexpr std::size_t most_formats = 10'000;
-inline constexpr std::size_t most_styles = 100'000;
+inline constexpr std::size_t max_sheets = 10'000;
+inline constexpr std::size_t max_strings = 16'000'000;
+inline constexpr std::size_t max_formats = 10'000;
+inline constexpr std::size_t max_styles = 100'000;
 
 // Cells of one sheet, with rows and columns counted from 0. Stores only cells with content, since a single
 // cell in the last corner spans a rectangle of billions.
 class Sheet {
   public:
-    explicit Sheet(std::size_t most_text) : most_text_(most_text) {}
+    explicit Sheet(std::size_t max_text) : max_text_(max_text) {}
     void add(std::uint32_t row, std::uint32_t column, std::string_view text);
     // Appends one line for each row from the first to the last that is used.
-    void write(std::string& text, std::uint64_t& cells_left);
+    void append_to(std::string& text, std::uint64_t& cells_left);
 
   private:
     // Adjacent cells in one row, with tabs between their texts.
@@ -45,7 +45,7 @@ class Sheet {
         std::uint32_t begin;
         std::uint32_t end;
     };
-    std::size_t most_text_;
+    std::size_t max_text_;
     std::vector<Run> runs_;
     std::string texts_;
 };
@@ -53,7 +53,7 @@ class Sheet {
 // Builds the text of a workbook sheet by sheet.
 class WorkbookText {
   public:
-    explicit WorkbookText(std::size_t most) : most_(std::min(most, most_in_memory)) {}
+    explicit WorkbookText(std::size_t max_size) : max_size_(std::min(max_size, max_in_memory)) {}
 
     // Calls `read` to fill a sheet. Skips the sheet if it can't be read.
     template <class Read>
@@ -69,14 +69,14 @@ class WorkbookText {
         text_ += "# Sheet: ";
         text_ += name;
         text_ += '\n';
-        sheet.write(text_, cells_left_);
+        sheet.append_to(text_, cells_left_);
     }
-    Sheet new_sheet() const { return Sheet{most_ - std::min(most_, text_.size())}; }
-    std::string take() { return std::move(text_); }
+    Sheet new_sheet() const { return Sheet{max_size_ - std::min(max_size_, text_.size())}; }
+    std::string finish() { return std::move(text_); }
 
   private:
-    static constexpr std::size_t most_in_memory = 512 << 20;
-    std::size_t most_;
+    static constexpr std::size_t max_in_memory = 512 << 20;
+    std::size_t max_size_;
     std::string text_;
     std::uint64_t cells_left_ = 64'000'000;
 };

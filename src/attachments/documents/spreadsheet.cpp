@@ -26,23 +26,23 @@ constexpr Format formats[] = {
     {read_archive<read_ods>, {".ods"}},
 };
 
-std::string read_as(const Format& format, const std::filesystem::path& path, std::size_t most_bytes) {
-    WorkbookText text{most_bytes};
+std::string read_as(const Format& format, const std::filesystem::path& path, std::size_t max_bytes) {
+    WorkbookText text{max_bytes};
     format.read(path, text);
-    return text.take();
+    return text.finish();
 }
 
 }  // namespace
 
-std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most_bytes) {
+std::string spreadsheet_text(const std::filesystem::path& path, std::size_t max_bytes) {
     const std::string extension = path.extension();
     for (const Format& format : formats) {
         if (!extension.empty() && std::ranges::count(format.extensions, extension) > 0)
-            return read_as(format, path, most_bytes);
+            return read_as(format, path, max_bytes);
     }
     for (const Format& format : formats) {
         try {
-            return read_as(format, path, most_bytes);
+            return read_as(format, path, max_bytes);
         } catch (const Failure&) {  // another format
         }
     }

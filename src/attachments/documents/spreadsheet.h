@@ -17,6 +17,6 @@ void read_xlsb(const Archive& archive, WorkbookText& text);
 void read_ods(const Archive& archive, WorkbookText& text);
 
 // Chooses the format by the file's extension. If that is unknown, uses the first format that fits.
-std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most_bytes);
+std::string spreadsheet_text(const std::filesystem::path& path, std::size_t max_bytes);
 
 }  // namespace attachments

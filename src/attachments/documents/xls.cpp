@@ -2,7 +2,7 @@
 #include <fmt/core.h>
 #include <unicode/unistr.h>
 
-#include "attachments/documents/binary.h"
+#include "attachments/documents/byte_reader.h"
 #include "attachments/documents/compound_file.h"
 #include "attachments/documents/sheet_text.h"
 #include "attachments/documents/spreadsheet.h"
@@ -13,35 +13,35 @@ namespace attachments {
 
 namespace {
 
-constexpr std::size_t largest_workbook = 512 << 20;
+constexpr std::size_t max_file_bytes = 512 << 20;
 
 enum Kind : std::uint16_t {
     formula = 0x06,
-    end_of_part = 0x0A,
+    end_of_substream = 0x0A,
     date_mode = 0x22,
     password = 0x2F,
     continuation = 0x3C,
     code_page = 0x42,
     sheet_entry = 0x85,
-    short_numbers = 0xBD,
+    rk_cells = 0xBD,
     rich_label = 0xD6,
     cell_format = 0xE0,
     shared_strings = 0xFC,
     shared_label = 0xFD,
     number_cell = 0x203,
     label = 0x204,
-    yes_no_or_error = 0x205,
+    boolean_or_error = 0x205,
     formula_text = 0x207,
-    short_number_cell = 0x27E,
+    rk_cell = 0x27E,
     number_format = 0x41E,
-    begin_of_part = 0x809,
+    begin_of_substream = 0x809,
 };
 
 // A record with its continuation records.
 struct Record {
-    std::uint16_t kind = end_of_part;
+    std::uint16_t kind = end_of_substream;
     std::vector<std::string_view> pieces;
-    Bytes bytes() const { return Bytes{pieces.front()}; }
+    ByteReader bytes() const { return ByteReader{pieces.front()}; }
     std::size_t size() const {  // bytes in the stream, including headers
         std::size_t bytes = 0;
         for (const std::string_view piece : pieces)
@@ -56,24 +56,24 @@ class Records {
 
     bool next(Record& record) {
         if (rest_.size() < 4) return false;
-        record = {take_kind(), {take_content()}};
-        while (rest_.size() >= 4 && Bytes{rest_}.word() == continuation) {
-            take_kind();
-            record.pieces.push_back(take_content());
+        record = {read_kind(), {read_content()}};
+        while (rest_.size() >= 4 && ByteReader{rest_}.word() == continuation) {
+            read_kind();
+            record.pieces.push_back(read_content());
         }
         return true;
     }
 
   private:
-    std::uint16_t take_kind() {
-        const std::uint16_t kind = Bytes{rest_}.word();
+    std::uint16_t read_kind() {
+        const std::uint16_t kind = ByteReader{rest_}.word();
         rest_.remove_prefix(2);
         return kind;
     }
-    std::string_view take_content() {
-        Bytes bytes{rest_};
+    std::string_view read_content() {
+        ByteReader bytes{rest_};
         const std::size_t length = bytes.word();
-        const std::string_view content = bytes.take(length);
+        const std::string_view content = bytes.read(length);
         rest_ = bytes.rest();
         return content;
     }
@@ -97,18 +97,18 @@ class TextReader {
         bool is_wide = (flags & 1) != 0;
         while (length > 0) {
             if (at_end()) throw Failure{"Damaged text"};
-            const std::string_view rest = pieces_[piece_].substr(place_);
+            const std::string_view rest = pieces_[piece_].substr(offset_);
             const std::size_t size = is_wide ? 2 : 1;
-            const std::size_t here = std::min(length, rest.size() / size);
-            for (std::size_t i = 0; i < here; ++i) {
+            const std::size_t count = std::min(length, rest.size() / size);
+            for (std::size_t i = 0; i < count; ++i) {
                 wide += rest[i * size];
                 wide += is_wide ? rest[i * size + 1] : '\0';
             }
-            length -= here;
-            place_ += here * size;
+            length -= count;
+            offset_ += count * size;
             if (length == 0) break;
             ++piece_;
-            place_ = 0;
+            offset_ = 0;
             is_wide = (number<std::uint8_t>() & 1) != 0;
         }
         skip(4 * runs + extension);
@@ -119,16 +119,16 @@ class TextReader {
     Number number() {
         skip_to_content();
         if (at_end()) throw Failure{"Damaged text"};
-        const Number value = Bytes{pieces_[piece_].substr(place_)}.number<Number>();
-        place_ += sizeof value;
+        const Number value = ByteReader{pieces_[piece_].substr(offset_)}.number<Number>();
+        offset_ += sizeof value;
         return value;
     }
 
     void skip(std::size_t count) {
         while (count > 0 && !at_end()) {
-            const std::size_t here = std::min(count, pieces_[piece_].size() - place_);
-            place_ += here;
-            count -= here;
+            const std::size_t skipped = std::min(count, pieces_[piece_].size() - offset_);
+            offset_ += skipped;
+            count -= skipped;
             skip_to_content();
         }
         skip_to_content();
@@ -136,15 +136,15 @@ class TextReader {
 
   private:
     void skip_to_content() {
-        while (!at_end() && place_ == pieces_[piece_].size()) {
+        while (!at_end() && offset_ == pieces_[piece_].size()) {
             ++piece_;
-            place_ = 0;
+            offset_ = 0;
         }
     }
 
     const std::vector<std::string_view>& pieces_;
     std::size_t piece_ = 0;
-    std::size_t place_ = 0;
+    std::size_t offset_ = 0;
 };
 
 class Workbook {
@@ -152,28 +152,28 @@ class Workbook {
     explicit Workbook(std::string_view stream) : stream_(stream) {
         Records records{stream};
         Record record;
-        if (!records.next(record) || record.kind != begin_of_part) throw Failure{"No workbook"};
+        if (!records.next(record) || record.kind != begin_of_substream) throw Failure{"No workbook"};
         const std::uint16_t version = record.bytes().word();
         if (version != 0x600 && version != 0x500) throw Failure{"Unknown version"};
         is_unicode_ = version == 0x600;
-        while (records.next(record) && record.kind != end_of_part)
-            take(record);
+        while (records.next(record) && record.kind != end_of_substream)
+            handle_record(record);
     }
 
     void write(WorkbookText& text) const {
-        std::size_t left = stream_.size();  // thousands of sheets could refer to the same place
-        for (const auto& [name, place] : sheets_)
-            text.add_sheet(name, [&](Sheet& sheet) { read_sheet(place, sheet, left); });
+        std::size_t remaining = stream_.size();  // thousands of sheets could refer to the same place
+        for (const auto& [name, offset] : sheets_)
+            text.add_sheet(name, [&](Sheet& sheet) { read_sheet(offset, sheet, remaining); });
     }
 
   private:
-    struct Place {
+    struct CellPosition {
         std::uint32_t row = 0;
         std::uint32_t column = 0;
     };
 
-    void take(const Record& record) {
-        Bytes bytes = record.bytes();
+    void handle_record(const Record& record) {
+        ByteReader bytes = record.bytes();
         switch (record.kind) {
             case password:
                 throw Failure{"Encrypted workbook"};
@@ -184,22 +184,22 @@ class Workbook {
                 code_page_ = fmt::format("windows-{}", bytes.word());
                 break;
             case sheet_entry: {
-                const std::uint32_t place = bytes.long_word();
-                bytes.take(2);
-                add_to(sheets_, most_sheets, short_text(bytes), place);
+                const std::uint32_t offset = bytes.long_word();
+                bytes.read(2);
+                append_limited(sheets_, max_sheets, short_text(bytes), offset);
                 break;
             }
             case number_format: {
                 const unsigned id = bytes.word();
                 const std::string format = is_unicode_ ? long_text(record, 2) : short_text(bytes);
-                if (is_date_format(format)) add_to(date_formats_, most_formats, id);
+                if (is_date_format(format)) append_limited(date_formats_, max_formats, id);
                 break;
             }
             case cell_format: {
-                bytes.take(2);
+                bytes.read(2);
                 const unsigned format = bytes.word();
-                add_to(dates_, most_styles,
-                       is_date_format(format) || std::ranges::count(date_formats_, format) > 0);
+                append_limited(dates_, max_styles,
+                               is_date_format(format) || std::ranges::count(date_formats_, format) > 0);
                 break;
             }
             case shared_strings:
@@ -223,9 +223,9 @@ class Workbook {
         return text;
     }
 
-    std::string short_text(Bytes& bytes) const {
+    std::string short_text(ByteReader& bytes) const {
         const std::size_t length = bytes.byte();
-        if (!is_unicode_) return code_page_text(bytes.take(length));
+        if (!is_unicode_) return code_page_text(bytes.read(length));
         const Record rest{sheet_entry, {bytes.rest()}};
         return TextReader{rest}.text(length);
     }
@@ -233,9 +233,9 @@ class Workbook {
     std::string long_text(const Record& record, std::size_t from) const {
         const Record rest = tail(record, from);
         if (!is_unicode_) {
-            Bytes bytes = rest.bytes();
+            ByteReader bytes = rest.bytes();
             const std::size_t length = bytes.word();
-            return code_page_text(bytes.take(length));
+            return code_page_text(bytes.read(length));
         }
         TextReader reader{rest};
         const std::size_t length = reader.number<std::uint16_t>();
@@ -247,7 +247,7 @@ class Workbook {
         reader.skip(8);
         while (!reader.at_end()) {
             const std::size_t length = reader.number<std::uint16_t>();
-            add_to(strings_, most_strings, reader.text(length));
+            append_limited(strings_, max_strings, reader.text(length));
         }
     }
 
@@ -256,34 +256,34 @@ class Workbook {
         return is_date ? date_text(value, from_1904_) : number_text(value);
     }
 
-    void read_sheet(std::uint32_t place, Sheet& sheet, std::size_t& left) const {
-        if (place >= stream_.size()) throw Failure{"Missing sheet"};
-        Records records{stream_.substr(place)};
+    void read_sheet(std::uint32_t offset, Sheet& sheet, std::size_t& remaining) const {
+        if (offset >= stream_.size()) throw Failure{"Missing sheet"};
+        Records records{stream_.substr(offset)};
         Record record;
-        Place place_of_formula;
+        CellPosition formula_cell;
         int depth = 0;  // charts are nested in the sheets that show them
         while (records.next(record)) {
             const std::size_t size = record.size();
-            if (size > left) throw TooLarge{};
-            left -= size;
-            if (record.kind == begin_of_part) ++depth;
-            if (record.kind == end_of_part && --depth <= 0) return;
-            if (depth == 1) take_cell(record, sheet, place_of_formula);
+            if (size > remaining) throw TooLarge{};
+            remaining -= size;
+            if (record.kind == begin_of_substream) ++depth;
+            if (record.kind == end_of_substream && --depth <= 0) return;
+            if (depth == 1) read_cell(record, sheet, formula_cell);
         }
     }
 
-    void take_cell(const Record& record, Sheet& sheet, Place& last) const {
-        constexpr std::uint16_t cells[] = {formula,     short_numbers, rich_label,      shared_label,
-                                           number_cell, label,         yes_no_or_error, short_number_cell};
+    void read_cell(const Record& record, Sheet& sheet, CellPosition& last) const {
+        constexpr std::uint16_t cells[] = {formula,     rk_cells, rich_label,       shared_label,
+                                           number_cell, label,    boolean_or_error, rk_cell};
         if (record.kind == formula_text) return sheet.add(last.row, last.column, long_text(record, 0));
         if (std::ranges::count(cells, record.kind) == 0) return;
-        Bytes bytes = record.bytes();
+        ByteReader bytes = record.bytes();
         const std::uint32_t row = bytes.word();
         std::uint32_t column = bytes.word();
-        if (record.kind == short_numbers) {
+        if (record.kind == rk_cells) {
             for (; bytes.rest().size() >= 8; ++column) {
                 const std::uint16_t style = bytes.word();
-                sheet.add(row, column, number(short_number(bytes.long_word()), style));
+                sheet.add(row, column, number(decode_rk_number(bytes.long_word()), style));
             }
             return;
         }
@@ -291,16 +291,16 @@ class Workbook {
         sheet.add(row, column, value(record, bytes));
     }
 
-    std::string value(const Record& record, Bytes& bytes) const {
+    std::string value(const Record& record, ByteReader& bytes) const {
         const std::uint16_t style = bytes.word();
         switch (record.kind) {
             case number_cell:
                 return number(bytes.number<double>(), style);
-            case short_number_cell:
-                return number(short_number(bytes.long_word()), style);
-            case yes_no_or_error: {
+            case rk_cell:
+                return number(decode_rk_number(bytes.long_word()), style);
+            case boolean_or_error: {
                 const std::uint8_t value = bytes.byte();
-                return yes_no_or_error_text(bytes.byte() != 0, value);
+                return boolean_or_error_text(bytes.byte() != 0, value);
             }
             case shared_label: {
                 const std::size_t index = bytes.long_word();
@@ -315,14 +315,14 @@ class Workbook {
 
     // Returns a formula's stored result: a number, a boolean or an error. Empty for a text, which follows in
     // the next record.
-    std::string result(Bytes& bytes, std::uint16_t style) const {
-        const std::string_view stored = bytes.take(8);
-        if (!stored.ends_with("\xFF\xFF")) return number(Bytes{stored}.number<double>(), style);
+    std::string result(ByteReader& bytes, std::uint16_t style) const {
+        const std::string_view stored = bytes.read(8);
+        if (!stored.ends_with("\xFF\xFF")) return number(ByteReader{stored}.number<double>(), style);
         if (stored[0] != 1 && stored[0] != 2) return "";
-        return yes_no_or_error_text(stored[0] == 2, static_cast<std::uint8_t>(stored[2]));
+        return boolean_or_error_text(stored[0] == 2, static_cast<std::uint8_t>(stored[2]));
     }
 
-    static std::string yes_no_or_error_text(bool is_error, std::uint8_t value) {
+    static std::string boolean_or_error_text(bool is_error, std::uint8_t value) {
         if (is_error) return std::string{error_text(value)};
         return value != 0 ? "true" : "false";
     }
@@ -340,7 +340,7 @@ class Workbook {
 }  // namespace
 
 void read_xls(const std::filesystem::path& path, WorkbookText& text) {
-    const std::string file = base::read_file(path, largest_workbook);
+    const std::string file = base::read_file(path, max_file_bytes);
     std::string stream = read_stream(file, "Workbook");
     if (stream.empty()) stream = read_stream(file, "Book");
     Workbook{stream}.write(text);

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "attachments/documents/binary.h"
+#include "attachments/documents/byte_reader.h"
 #include "attachments/documents/package.h"
 #include "attachments/documents/sheet_text.h"
 #include "attachments/documents/spreadsheet.h"
@@ -32,9 +32,9 @@ class Records {
     std::string_view content;
 
   private:
-    std::uint32_t number(int most_bytes) {
+    std::uint32_t number(int max_bytes) {
         std::uint32_t value = 0;
-        for (int i = 0; i < most_bytes; ++i) {
+        for (int i = 0; i < max_bytes; ++i) {
             if (!fill(used_ + 1)) throw Failure{"Damaged record"};
             const auto byte = static_cast<unsigned char>(buffer_[used_++]);
             value |= std::uint32_t{byte & 0x7FU} << (7 * i);
@@ -51,7 +51,7 @@ class Records {
             const std::size_t count = member_.read(buffer_.data() + length, piece);
             buffer_.resize(length + count);
             if (count == 0) return false;
-            limit_.take(count);
+            limit_.consume(count);
         }
         return true;
     }
@@ -62,9 +62,9 @@ class Records {
     std::size_t used_ = 0;
 };
 
-std::string wide_text(Bytes& bytes) {
+std::string wide_text(ByteReader& bytes) {
     const std::size_t length = bytes.long_word();
-    return base::from_utf16(bytes.take(2 * length));
+    return base::from_utf16(bytes.read(2 * length));
 }
 
 struct Workbook {
@@ -74,51 +74,51 @@ struct Workbook {
     bool from_1904 = false;
 };
 
-template <class Take>
-void read_records(const Archive& archive, const std::string& part, UnpackLimit& limit, Take&& take) {
+template <class Handler>
+void read_records(const Archive& archive, const std::string& part, UnpackLimit& limit, Handler&& handler) {
     if (part.empty()) return;
     auto member = archive.find(part);
     if (!member) return;
     Records records{std::move(*member), limit};
     while (records.next())
-        take(records.kind, Bytes{records.content});
+        handler(records.kind, ByteReader{records.content});
 }
 
 void read_workbook(const Archive& archive, const std::string& part, UnpackLimit& limit, Workbook& workbook) {
-    read_records(archive, part, limit, [&](std::uint32_t kind, Bytes bytes) {
+    read_records(archive, part, limit, [&](std::uint32_t kind, ByteReader bytes) {
         if (kind == 153) workbook.from_1904 = (bytes.long_word() & 1) != 0;
         if (kind != 156) return;
-        bytes.take(8);
+        bytes.read(8);
         std::string relation = wide_text(bytes);
-        add_to(workbook.sheets, most_sheets, wide_text(bytes), std::move(relation));
+        append_limited(workbook.sheets, max_sheets, wide_text(bytes), std::move(relation));
     });
 }
 
 void read_styles(const Archive& archive, const std::string& part, UnpackLimit& limit, Workbook& workbook) {
     std::vector<unsigned> date_formats;
     bool in_cells = false;
-    read_records(archive, part, limit, [&](std::uint32_t kind, Bytes bytes) {
+    read_records(archive, part, limit, [&](std::uint32_t kind, ByteReader bytes) {
         if (kind == 617) in_cells = true;
         if (kind == 618) in_cells = false;
         if (kind == 44) {
             const unsigned id = bytes.word();
-            if (is_date_format(wide_text(bytes))) add_to(date_formats, most_formats, id);
+            if (is_date_format(wide_text(bytes))) append_limited(date_formats, max_formats, id);
         } else if (kind == 47 && in_cells) {
-            bytes.take(2);
+            bytes.read(2);
             const unsigned format = bytes.word();
-            add_to(workbook.dates, most_styles,
-                   is_date_format(format) || std::ranges::count(date_formats, format) > 0);
+            append_limited(workbook.dates, max_styles,
+                           is_date_format(format) || std::ranges::count(date_formats, format) > 0);
         }
     });
 }
 
-std::string value_text(std::uint32_t kind, bool is_date, Bytes& bytes, const Workbook& workbook) {
+std::string value_text(std::uint32_t kind, bool is_date, ByteReader& bytes, const Workbook& workbook) {
     const auto number = [&](double value) {
         return is_date ? date_text(value, workbook.from_1904) : number_text(value);
     };
     switch (kind) {
         case 2:
-            return number(short_number(bytes.long_word()));
+            return number(decode_rk_number(bytes.long_word()));
         case 3:
         case 11:
             return std::string{error_text(bytes.byte())};
@@ -148,7 +148,7 @@ void read_sheet(const Archive& archive, const std::string& part, UnpackLimit& li
     if (part.empty()) throw Failure{"Missing sheet"};
     std::uint32_t row = 0;
     std::uint32_t column = 0;
-    read_records(archive, part, limit, [&](std::uint32_t kind, Bytes bytes) {
+    read_records(archive, part, limit, [&](std::uint32_t kind, ByteReader bytes) {
         if (kind == 0) row = bytes.long_word();
         const bool follows = kind >= 12 && kind <= 18;  // follows the previous cell and has no column number
         if (!follows && kind != 62 && (kind < 1 || kind > 11)) return;
@@ -171,10 +171,10 @@ void read_xlsb(const Archive& archive, WorkbookText& text) {
     read_workbook(archive, main, limit, workbook);
     read_styles(archive, relations.part_of_kind("styles"), limit, workbook);
     read_records(archive, relations.part_of_kind("sharedStrings"), limit,
-                 [&](std::uint32_t kind, Bytes bytes) {
+                 [&](std::uint32_t kind, ByteReader bytes) {
                      if (kind != 19) return;
                      bytes.byte();
-                     add_to(workbook.strings, most_strings, wide_text(bytes));
+                     append_limited(workbook.strings, max_strings, wide_text(bytes));
                  });
     for (const auto& [name, relation] : workbook.sheets)
         text.add_sheet(name, [&](Sheet& sheet) {

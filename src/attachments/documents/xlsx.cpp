@@ -18,7 +18,7 @@ Number number_in(std::string_view text, Number fallback) {
     return number;
 }
 
-bool is_yes(std::string_view text) {
+bool is_true(std::string_view text) {
     return text == "1" || text == "true";
 }
 
@@ -26,9 +26,9 @@ struct WorkbookPart : XmlHandler {
     void start(std::string_view name, Attributes attributes) override {
         name = without_prefix(name);
         if (name == "sheet") {
-            add_to(sheets, most_sheets, attributes.get("name"), attributes.relation());
+            append_limited(sheets, max_sheets, attributes.get("name"), attributes.relation());
         } else if (name == "workbookPr") {
-            from_1904 = is_yes(attributes.get("date1904"));
+            from_1904 = is_true(attributes.get("date1904"));
         }
     }
     void end(std::string_view) override {}
@@ -43,13 +43,13 @@ struct StylesPart : XmlHandler {
         name = without_prefix(name);
         if (name == "numFmt") {
             if (is_date_format(attributes.get("formatCode")))
-                add_to(date_formats, most_formats, number_in(attributes.get("numFmtId"), 0U));
+                append_limited(date_formats, max_formats, number_in(attributes.get("numFmtId"), 0U));
         } else if (name == "cellXfs") {
             in_cells = true;
         } else if (name == "xf" && in_cells) {
             const unsigned format = number_in(attributes.get("numFmtId"), 0U);
-            add_to(dates, most_styles,
-                   is_date_format(format) || std::ranges::count(date_formats, format) > 0);
+            append_limited(dates, max_styles,
+                           is_date_format(format) || std::ranges::count(date_formats, format) > 0);
         }
     }
     void end(std::string_view name) override {
@@ -66,7 +66,7 @@ struct StylesPart : XmlHandler {
 struct StringsPart : XmlHandler {
     void start(std::string_view name, Attributes) override {
         name = without_prefix(name);
-        if (name == "si") add_to(strings, most_strings);
+        if (name == "si") append_limited(strings, max_strings);
         if (name == "rPh") in_phonetic = true;
         in_text = name == "t" && !in_phonetic && !strings.empty();
     }
@@ -91,7 +91,7 @@ class SheetPart : public XmlHandler {
     void start(std::string_view name, Attributes attributes) override {
         name = without_prefix(name);
         if (name == "c") {
-            take_place(attributes.get("r"));
+            read_cell_reference(attributes.get("r"));
             kind_ = kind_of(attributes.get("t"));
             style_ = number_in<std::size_t>(attributes.get("s"), 0);
             value_.clear();
@@ -117,32 +117,32 @@ class SheetPart : public XmlHandler {
     }
 
   private:
-    enum Kind { number, shared, yes_no, as_written };
+    enum Kind { number, shared, boolean, verbatim };
 
     static Kind kind_of(std::string_view type) {
         if (type == "s") return shared;
-        if (type == "b") return yes_no;
-        return type.empty() || type == "n" ? number : as_written;
+        if (type == "b") return boolean;
+        return type.empty() || type == "n" ? number : verbatim;
     }
 
     // Reads a cell reference such as "AB12". A cell without one follows the previous cell.
-    void take_place(std::string_view place) {
-        if (place.empty()) {
+    void read_cell_reference(std::string_view reference) {
+        if (reference.empty()) {
             ++column_;
             return;
         }
         std::uint32_t column = 0;
         std::size_t at = 0;
-        for (; at < place.size() && place[at] >= 'A' && place[at] <= 'Z' && at < 4; ++at)
-            column = column * 26 + static_cast<std::uint32_t>(place[at] - 'A' + 1);
+        for (; at < reference.size() && reference[at] >= 'A' && reference[at] <= 'Z' && at < 4; ++at)
+            column = column * 26 + static_cast<std::uint32_t>(reference[at] - 'A' + 1);
         column_ = column;
-        row_ = number_in(place.substr(at), row_);
+        row_ = number_in(reference.substr(at), row_);
     }
 
     void add_cell() {
         const auto add = [&](std::string_view text) { sheet_.add(row_ - 1, column_ - 1, text); };
-        if (kind_ == as_written) return add(value_);
-        if (kind_ == yes_no) return add(is_yes(value_) ? "true" : "false");
+        if (kind_ == verbatim) return add(value_);
+        if (kind_ == boolean) return add(is_true(value_) ? "true" : "false");
         if (kind_ == shared) {
             const auto index = number_in<std::size_t>(value_, strings_.size());
             return index < strings_.size() ? add(strings_[index]) : void();

@@ -25,7 +25,7 @@ void UnpackLimit::check(std::uint64_t bytes) const {
     if (bytes > left_) throw TooLarge{};
 }
 
-void UnpackLimit::take(std::uint64_t bytes) {
+void UnpackLimit::consume(std::uint64_t bytes) {
     check(bytes);
     left_ -= bytes;
 }
@@ -34,12 +34,12 @@ namespace {
 
 // The parser keeps each open element and the whole current tag in memory, which could be gigabytes for a
 // small file.
-constexpr int most_levels = 1000;
-constexpr std::uint64_t longest_tag = 16 << 20;
+constexpr int max_depth = 1000;
+constexpr std::uint64_t max_tag_size = 16 << 20;
 
-struct Reading {
+struct ParserState {
     XmlHandler& handler;
-    int levels = 0;
+    int depth = 0;
 };
 
 }  // namespace
@@ -48,22 +48,22 @@ void read_xml(Member member, XmlHandler& handler, UnpackLimit& limit) {
     const std::unique_ptr<XML_ParserStruct, void (*)(XML_Parser)> parser{XML_ParserCreate(nullptr),
                                                                          &XML_ParserFree};
     if (!parser) throw std::bad_alloc{};
-    Reading reading{handler};
-    XML_SetUserData(parser.get(), &reading);
+    ParserState state{handler};
+    XML_SetUserData(parser.get(), &state);
     XML_SetElementHandler(
         parser.get(),
         [](void* self, const char* name, const char** attributes) {
-            auto& reading = *static_cast<Reading*>(self);
-            if (++reading.levels > most_levels) throw TooLarge{};
-            reading.handler.start(name, Attributes{attributes});
+            auto& state = *static_cast<ParserState*>(self);
+            if (++state.depth > max_depth) throw TooLarge{};
+            state.handler.start(name, Attributes{attributes});
         },
         [](void* self, const char* name) {
-            auto& reading = *static_cast<Reading*>(self);
-            --reading.levels;
-            reading.handler.end(name);
+            auto& state = *static_cast<ParserState*>(self);
+            --state.depth;
+            state.handler.end(name);
         });
     XML_SetCharacterDataHandler(parser.get(), [](void* self, const char* text, int length) {
-        static_cast<Reading*>(self)->handler.text({text, static_cast<std::size_t>(length)});
+        static_cast<ParserState*>(self)->handler.text({text, static_cast<std::size_t>(length)});
     });
     limit.check(member.claimed_size);
     constexpr int piece = 64 * 1024;
@@ -72,12 +72,12 @@ void read_xml(Member member, XmlHandler& handler, UnpackLimit& limit) {
         void* const buffer = XML_GetBuffer(parser.get(), piece);
         if (!buffer) throw std::bad_alloc{};
         count = member.read(static_cast<char*>(buffer), piece);
-        limit.take(count);
+        limit.consume(count);
         read += count;
         if (XML_ParseBuffer(parser.get(), static_cast<int>(count), count == 0) != XML_STATUS_OK)
             throw Failure{"Damaged XML"};
         const XML_Index parsed = XML_GetCurrentByteIndex(parser.get());
-        if (parsed >= 0 && read - static_cast<std::uint64_t>(parsed) > longest_tag) throw TooLarge{};
+        if (parsed >= 0 && read - static_cast<std::uint64_t>(parsed) > max_tag_size) throw TooLarge{};
     }
 }
 

@@ -36,7 +36,7 @@ class UnpackLimit {
   public:
     // Both throw TooLarge beyond the limit.
     void check(std::uint64_t bytes) const;
-    void take(std::uint64_t bytes);
+    void consume(std::uint64_t bytes);
 
   private:
     std::uint64_t left_ = 1 << 30;

@@ -7,26 +7,26 @@
 #include <poppler/cpp/poppler-global.h>
 #include <poppler/cpp/poppler-page.h>
 
-#include "platform/few_rights/few_rights.h"
+#include "platform/parser_sandbox/parser_sandbox.h"
 
 int main(int count, char** arguments) {
     constexpr int unreadable = 1;
-    if (count < 2) return few_rights::failed;
+    if (count < 2) return parser_sandbox::failed;
     const auto order = count > 2 ? poppler::page::raw_order_layout : poppler::page::physical_layout;
-    std::size_t left = std::strtoull(arguments[1], nullptr, 10);
-    const std::string bytes = few_rights::read_input();
-    few_rights::give_up_rights();
+    std::size_t remaining = std::strtoull(arguments[1], nullptr, 10);
+    const std::string bytes = parser_sandbox::read_input();
+    parser_sandbox::enter_sandbox();
     poppler::set_debug_error_function([](const std::string&, void*) {}, nullptr);
     const std::unique_ptr<poppler::document> document{
         poppler::document::load_from_raw_data(bytes.data(), static_cast<int>(bytes.size()))};
     if (!document || document->is_locked()) return unreadable;
-    for (int number = 0; number < document->pages() && left > 0; ++number) {
+    for (int number = 0; number < document->pages() && remaining > 0; ++number) {
         const std::unique_ptr<poppler::page> page{document->create_page(number)};
         if (!page) continue;
         poppler::ustring text = page->text({}, order);
-        if (text.size() > left) text.resize(left);
-        left -= text.size();
+        if (text.size() > remaining) text.resize(remaining);
+        remaining -= text.size();
         const poppler::byte_array utf8 = text.to_utf8();
-        few_rights::write_output({utf8.data(), utf8.size()});
+        parser_sandbox::write_output({utf8.data(), utf8.size()});
     }
 }

@@ -1,9 +1,9 @@
 // Runs in an isolated world of each page and reports what the picture of the page doesn't show.
 (() => {
-  if (globalThis.isHeard) return; // a page that reloads after a crash may get this script twice
-  globalThis.isHeard = true;
+  if (globalThis.isInstalled) return; // a page that reloads after a crash may get this script twice
+  globalThis.isInstalled = true;
 
-  const say = (what) => tavrelHears(JSON.stringify(what));
+  const report = (message) => tavrelReport(JSON.stringify(message));
 
   for (const kind of ["copy", "cut"])
     addEventListener(kind, ({ clipboardData }) => {
@@ -11,7 +11,7 @@
       if (field?.type === "password") return;
       const chosen = field?.value?.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
       const text = chosen || String(getSelection());
-      setTimeout(() => say({ copied: clipboardData.getData("text/plain") || text }));
+      setTimeout(() => report({ copied: clipboardData.getData("text/plain") || text }));
     });
 
   // The browser's own menu would be invisible.
@@ -29,10 +29,10 @@
   addEventListener("mousemove", (event) => {
     const element = event.composedPath()[0];
     if (!(element instanceof Element)) return;
-    const wanted = getComputedStyle(element).cursor.split(",").pop().trim();
-    const cursor = wanted !== "auto" ? wanted : hasWords(element) ? "text" : "default";
+    const declared = getComputedStyle(element).cursor.split(",").pop().trim();
+    const cursor = declared !== "auto" ? declared : hasWords(element) ? "text" : "default";
     if (cursor === shown) return;
     shown = cursor;
-    say({ cursor });
+    report({ cursor });
   });
 })();

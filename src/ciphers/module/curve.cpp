@@ -31,9 +31,10 @@ Point new_point() {
     return {::EC_POINT_new(curve()), &::EC_POINT_clear_free};
 }
 
-Number read_private(std::string_view own) {
-    Number number{::BN_bin2bn(readable(own), static_cast<int>(own.size()), nullptr), &::BN_clear_free};
-    const bool is_key = own.size() == number_size && !::BN_is_zero(number.get()) &&
+Number read_private(std::string_view private_key) {
+    Number number{::BN_bin2bn(readable(private_key), static_cast<int>(private_key.size()), nullptr),
+                  &::BN_clear_free};
+    const bool is_key = private_key.size() == number_size && !::BN_is_zero(number.get()) &&
                         ::BN_cmp(number.get(), ::EC_GROUP_get0_order(curve())) < 0;
     if (!is_key) number.reset();
     return number;
@@ -56,8 +57,8 @@ Point read_public(std::string other) {
 
 }  // namespace
 
-std::optional<std::string> public_key(std::string_view own) {
-    const Number number = read_private(own);
+std::optional<std::string> public_key(std::string_view private_key) {
+    const Number number = read_private(private_key);
     if (!number) return std::nullopt;
     const Point point = new_point();
     std::string bytes(2 * number_size + 1, '\0');
@@ -68,8 +69,8 @@ std::optional<std::string> public_key(std::string_view own) {
     return bytes;
 }
 
-std::optional<std::string> shared_secret(std::string_view own, std::string_view other) {
-    const Number number = read_private(own);
+std::optional<std::string> shared_secret(std::string_view private_key, std::string_view other) {
+    const Number number = read_private(private_key);
     const Point point = read_public(std::string{other});
     if (!number || !point) return std::nullopt;
     const Point product = new_point();

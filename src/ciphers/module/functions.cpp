@@ -30,13 +30,13 @@ unsigned char* writable(std::string& text) {
 }
 
 void update_with_file(EVP_MD_CTX* digest, int file, std::string& piece) {
-    for (off_t place = 0;;) {
-        const ssize_t count = ::pread(file, piece.data(), piece.size(), place);
+    for (off_t offset = 0;;) {
+        const ssize_t count = ::pread(file, piece.data(), piece.size(), offset);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) throw Failure{std::strerror(errno)};
         if (count == 0) return;
         check(::EVP_DigestUpdate(digest, piece.data(), static_cast<std::size_t>(count)));
-        place += count;
+        offset += count;
     }
 }
 
@@ -78,8 +78,8 @@ std::string derive_key(std::string_view secret, std::string_view salt, std::stri
     return hmac_sha256(bare, std::string{purpose} + '\x01');
 }
 
-std::string encipher(std::string_view key, std::string_view nonce, std::string_view text,
-                     std::string_view purpose) {
+std::string encrypt(std::string_view key, std::string_view nonce, std::string_view text,
+                    std::string_view purpose) {
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
     std::string bytes(text.size() + tag_size, '\0');
     int length = 0;
@@ -93,17 +93,17 @@ std::string encipher(std::string_view key, std::string_view nonce, std::string_v
     return bytes;
 }
 
-std::optional<std::string> decipher(std::string_view key, std::string_view nonce, std::string_view enciphered,
-                                    std::string_view purpose) {
-    if (enciphered.size() < tag_size) return std::nullopt;
+std::optional<std::string> decrypt(std::string_view key, std::string_view nonce, std::string_view encrypted,
+                                   std::string_view purpose) {
+    if (encrypted.size() < tag_size) return std::nullopt;
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
-    std::string text(enciphered.size() - tag_size, '\0');
-    std::string tag{enciphered.substr(text.size())};
+    std::string text(encrypted.size() - tag_size, '\0');
+    std::string tag{encrypted.substr(text.size())};
     int length = 0;
     check(::EVP_DecryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
     check(::EVP_DecryptUpdate(cipher.get(), nullptr, &length, readable(purpose),
                               static_cast<int>(purpose.size())));
-    check(::EVP_DecryptUpdate(cipher.get(), writable(text), &length, readable(enciphered),
+    check(::EVP_DecryptUpdate(cipher.get(), writable(text), &length, readable(encrypted),
                               static_cast<int>(text.size())));
     check(::EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag.data()));
     if (::EVP_DecryptFinal_ex(cipher.get(), writable(text) + length, &length) != 1) return std::nullopt;
@@ -118,8 +118,8 @@ extern "C" const ciphers::Functions tavrel_ciphers{
     .sha256 = ciphers::sha256,
     .sha256_of_files = ciphers::sha256_of_files,
     .hmac_sha1 = ciphers::hmac_sha1,
-    .encipher = ciphers::encipher,
-    .decipher = ciphers::decipher,
+    .encrypt = ciphers::encrypt,
+    .decrypt = ciphers::decrypt,
     .public_key = ciphers::public_key,
     .shared_secret = ciphers::shared_secret,
     .derive_key = ciphers::derive_key,

@@ -5,7 +5,7 @@
 #include "base/local_time.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "knowledge/feeds/answers.h"
+#include "knowledge/feeds/service_cache.h"
 #include "net/hosts.h"
 
 namespace feeds {
@@ -24,14 +24,14 @@ bool is_time_zone(std::string_view name) {
 
 // Returns the names of all countries.
 Json fetch_names(const std::string& time_zone) {
-    const std::string address = std::string{net::outside("name-day")} + "/api/V2/today?country=cz&timezone=" +
-                                base::replace_all(time_zone, "/", "%2F");
-    return base::member(read_answer(ask_feed(address, "Name day service unavailable")), "data");
+    const std::string url = std::string{net::service_origin("name-day")} +
+                            "/api/V2/today?country=cz&timezone=" + base::replace_all(time_zone, "/", "%2F");
+    return base::member(parse_response(query_service(url, "Name day service unavailable")), "data");
 }
 
 // Returns a cache key with the date, so that yesterday's names are never shown, even if the service fails.
-std::string key_of_today(const std::string& time_zone) {
-    const auto clock = base::Zone::named(time_zone).value_or(base::Zone{}).local(base::now_seconds());
+std::string cache_key(const std::string& time_zone) {
+    const auto clock = base::TimeZone::named(time_zone).value_or(base::TimeZone{}).local(base::now_seconds());
     const auto day = std::chrono::floor<std::chrono::days>(clock).time_since_epoch().count();
     return "nameday:" + time_zone + ':' + std::to_string(day);
 }
@@ -45,8 +45,8 @@ bool is_czech_holiday(std::string_view names) {
 
 Json name_day(const std::string& country, const std::string& time_zone) {
     if (std::ranges::count(countries, country) == 0 || !is_time_zone(time_zone)) return {{"error", "off"}};
-    const Json names =
-        kept_answer(key_of_today(time_zone), std::chrono::minutes{5}, [&] { return fetch_names(time_zone); });
+    const Json names = cached_response(cache_key(time_zone), std::chrono::minutes{5},
+                                       [&] { return fetch_names(time_zone); });
     const std::string_view today = base::trim(base::text(names, country));
     if (today.empty() || today.size() >= 200 || today == "n/a") return {{"error", "none"}};
     Json found{

@@ -11,12 +11,12 @@ inline void check_trading_row(store::Connection&, Json& row, const store::Record
         row["url"] = row["token"] = "";
         return;
     }
-    store::keep_token(row, stored);
+    store::restore_token(row, stored);
     check_trading_link(row);
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = trading_link_id, .checked = check_trading_row, .shown = store::rewritten<store::mask_token>},
+    {.id = trading_link_id, .check = check_trading_row, .shown = store::rewrite_row<store::mask_token>},
 };
 
 }  // namespace feeds

@@ -5,7 +5,7 @@
 #include "base/failure.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "knowledge/feeds/answers.h"
+#include "knowledge/feeds/service_cache.h"
 #include "net/hosts.h"
 
 namespace feeds {
@@ -13,17 +13,18 @@ namespace feeds {
 namespace {
 
 // Returns null if the source gives no answer. The sources reject clients that don't look like a browser.
-Json ask_source(const char* host, const std::string& path) {
+Json query_source(const char* host, const std::string& path) {
     try {
-        const std::string address = net::outside(host) + path;
-        return read_answer(ask_feed(address, "Price service unavailable", {{"User-Agent", "Mozilla/5.0"}}));
+        const std::string url = net::service_origin(host) + path;
+        return parse_response(
+            query_service(url, "Price service unavailable", {{"User-Agent", "Mozilla/5.0"}}));
     } catch (const Failure&) {
         return nullptr;
     }
 }
 
 std::optional<Quote> chart_quote(const char* host, const std::string& id) {
-    const Json answer = ask_source(host, "/v8/finance/chart/" + id + "?interval=1d&range=2d");
+    const Json answer = query_source(host, "/v8/finance/chart/" + id + "?interval=1d&range=2d");
     const Json& charts = base::array(base::member(answer, "chart"), "result");
     if (charts.empty()) return std::nullopt;
     const Json& facts = base::member(charts[0], "meta");
@@ -35,17 +36,17 @@ std::optional<Quote> chart_quote(const char* host, const std::string& id) {
     return quote;
 }
 
-bool is_known_to_nasdaq(const std::string& id) {
+bool is_nasdaq_symbol(const std::string& id) {
     return std::ranges::all_of(id,
                                [](char c) { return c == '.' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); });
 }
 
 std::optional<Quote> nasdaq_quote(const std::string& id) {
-    const Json answer = ask_source("nasdaq", "/api/quote/" + id + "/info?assetclass=stocks");
+    const Json answer = query_source("nasdaq", "/api/quote/" + id + "/info?assetclass=stocks");
     const Json& facts = base::member(base::member(answer, "data"), "primaryData");
-    const std::optional<double> price = read_shown_number(base::member(facts, "lastSalePrice"));
+    const std::optional<double> price = parse_displayed_number(base::member(facts, "lastSalePrice"));
     if (!price) return std::nullopt;
-    return Quote{.price = *price, .change = read_shown_number(base::member(facts, "percentageChange"))};
+    return Quote{.price = *price, .change = parse_displayed_number(base::member(facts, "percentageChange"))};
 }
 
 }  // namespace
@@ -54,14 +55,14 @@ std::optional<Quote> stock_quote(const std::string& id) {
     for (const char* const host : {"yahoo-1", "yahoo-2"}) {
         if (auto quote = chart_quote(host, id)) return quote;
     }
-    return is_known_to_nasdaq(id) ? nasdaq_quote(id) : std::nullopt;
+    return is_nasdaq_symbol(id) ? nasdaq_quote(id) : std::nullopt;
 }
 
-std::optional<double> read_shown_number(const Json& text) {
+std::optional<double> parse_displayed_number(const Json& text) {
     if (!text.is_string()) return std::nullopt;
     std::string plain = text.get<std::string>();
     std::erase_if(plain, [](char c) { return std::string_view{"$,%+"}.find(c) != std::string_view::npos; });
-    return base::read_number<double>(base::trim(plain));
+    return base::parse_number<double>(base::trim(plain));
 }
 
 }  // namespace feeds

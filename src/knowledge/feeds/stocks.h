@@ -16,6 +16,6 @@ struct Quote {
 std::optional<Quote> stock_quote(const std::string& id);
 
 // Parses numbers such as "$1,234.50" and "-0.52%".
-std::optional<double> read_shown_number(const Json& text);
+std::optional<double> parse_displayed_number(const Json& text);
 
 }  // namespace feeds

@@ -8,9 +8,9 @@
 // with others.
 namespace ideas {
 
-inline constexpr const char* own_list_id = "local-ideas";
+inline constexpr const char* local_list_id = "local-ideas";
 
 // Carries out an action of the page. The workspace isn't locked while the service is asked.
-Json act(store::Workspace& workspace, const std::string& action, const Json& payload);
+Json run_action(store::Workspace& workspace, const std::string& action, const Json& payload);
 
 }  // namespace ideas

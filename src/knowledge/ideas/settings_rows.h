@@ -7,13 +7,13 @@
 namespace ideas {
 
 inline void check_link_row(store::Connection&, Json& row, const store::Record& stored) {
-    store::keep_token(row, stored);
+    store::restore_token(row, stored);
     check_link(row);
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = own_list_id, .kept = store::nothing},  // loaded by its own page
-    {.id = link_id, .checked = check_link_row, .shown = store::rewritten<store::mask_token>},
+    {.id = local_list_id, .cached = store::hide_row},  // loaded by its own page
+    {.id = link_id, .check = check_link_row, .shown = store::rewrite_row<store::mask_token>},
 };
 
 }  // namespace ideas

@@ -22,6 +22,6 @@ void check_link(const Json& link);
 std::vector<Json> load_shared(const Json& link, const std::stop_token& stop = {});
 
 Json add_shared(const Json& link, const Json& idea);
-void mark_shared(const Json& link, const std::string& id, bool done);
+void set_shared_done(const Json& link, const std::string& id, bool done);
 
 }  // namespace ideas

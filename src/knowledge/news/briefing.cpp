@@ -15,19 +15,19 @@ namespace news {
 
 namespace {
 
-constexpr std::size_t most_at_once = 5;
-constexpr std::size_t most_stories = 60;
+constexpr std::size_t max_parallel = 5;
+constexpr std::size_t max_stories = 60;
 constexpr std::int64_t hour = 3600;
 
 // Returns the results in the order of the addresses.
-std::vector<Fetched> fetch_all(const std::vector<std::string>& addresses, const std::stop_token& stop) {
-    std::vector<Fetched> feeds(addresses.size());
-    for (std::size_t first = 0; first < addresses.size() && !stop.stop_requested(); first += most_at_once) {
+std::vector<FetchResult> fetch_all(const std::vector<std::string>& urls, const std::stop_token& stop) {
+    std::vector<FetchResult> feeds(urls.size());
+    for (std::size_t first = 0; first < urls.size() && !stop.stop_requested(); first += max_parallel) {
         std::vector<std::jthread> threads;
-        for (std::size_t i = first; i < std::min(first + most_at_once, addresses.size()); ++i) {
+        for (std::size_t i = first; i < std::min(first + max_parallel, urls.size()); ++i) {
             threads.emplace_back([&, i] {
                 try {
-                    feeds[i] = fetch_feed(addresses[i], stop);
+                    feeds[i] = fetch_feed(urls[i], stop);
                 } catch (const std::exception&) {
                     feeds[i].problem = "cannot connect";
                 }
@@ -37,24 +37,23 @@ std::vector<Fetched> fetch_all(const std::vector<std::string>& addresses, const 
     return feeds;
 }
 
-std::vector<Fetched> fetch_when_online(const std::vector<std::string>& addresses,
-                                       const std::stop_token& stop) {
-    std::vector<Fetched> feeds = fetch_all(addresses, stop);
-    const bool may_be_offline = !feeds.empty() && std::ranges::all_of(feeds, &Fetched::may_be_offline);
-    return may_be_offline && net::wait_for_network(stop) ? fetch_all(addresses, stop) : feeds;
+std::vector<FetchResult> fetch_when_online(const std::vector<std::string>& urls,
+                                           const std::stop_token& stop) {
+    std::vector<FetchResult> feeds = fetch_all(urls, stop);
+    const bool may_be_offline = !feeds.empty() && std::ranges::all_of(feeds, &FetchResult::may_be_offline);
+    return may_be_offline && net::wait_for_network(stop) ? fetch_all(urls, stop) : feeds;
 }
 
-std::string note_of(const std::string& address, const Fetched& feed, const std::vector<Story>& stories,
-                    std::int64_t hours) {
-    if (!feed.problem.empty()) return fmt::format("{} ({})", address, feed.problem);
-    if (stories.empty()) return looks_like_feed(feed.text) ? "" : address + " (not an RSS feed)";
+std::string describe_problem(const std::string& url, const FetchResult& feed,
+                             const std::vector<Story>& stories, std::int64_t hours) {
+    if (!feed.problem.empty()) return fmt::format("{} ({})", url, feed.problem);
+    if (stories.empty()) return looks_like_feed(feed.text) ? "" : url + " (not an RSS feed)";
     const std::int64_t newest = stories.front().published;
     if (newest >= base::now_seconds() - hours * hour) return {};
-    return fmt::format("{} (no story in the last {} h; newest from {})", address, hours,
-                       base::utc_date(newest));
+    return fmt::format("{} (no story in the last {} h; newest from {})", url, hours, base::utc_date(newest));
 }
 
-void keep_recent(std::vector<Story>& stories, std::int64_t hours) {
+void remove_old(std::vector<Story>& stories, std::int64_t hours) {
     const std::int64_t now = base::now_seconds();
     std::erase_if(stories, [&](const Story& story) {
         return story.published < now - hours * hour || story.published > now + hour;
@@ -62,7 +61,7 @@ void keep_recent(std::vector<Story>& stories, std::int64_t hours) {
 }
 
 // Removes further copies of a story. Expects the newest first.
-void drop_copies(std::vector<Story>& stories) {
+void remove_duplicates(std::vector<Story>& stories) {
     std::set<std::string> links;
     std::set<std::string> titles;
     std::erase_if(stories, [&](const Story& story) {
@@ -71,18 +70,18 @@ void drop_copies(std::vector<Story>& stories) {
 }
 
 // Takes a story from each source, then another from each, and so on.
-std::vector<Story> pick_in_turns(std::vector<Story> stories) {
+std::vector<Story> interleave_sources(std::vector<Story> stories) {
     std::vector<std::vector<Story*>> sources;
-    std::map<std::string_view, std::size_t> places;
+    std::map<std::string_view, std::size_t> source_indexes;
     for (Story& story : stories) {
-        const auto [place, is_new] = places.emplace(story.source, sources.size());
+        const auto [entry, is_new] = source_indexes.emplace(story.source, sources.size());
         if (is_new) sources.emplace_back();
-        sources[place->second].push_back(&story);
+        sources[entry->second].push_back(&story);
     }
     std::vector<Story> picked;
-    for (std::size_t turn = 0; picked.size() < std::min(most_stories, stories.size()); ++turn) {
+    for (std::size_t round = 0; picked.size() < std::min(max_stories, stories.size()); ++round) {
         for (const std::vector<Story*>& source : sources) {
-            if (turn < source.size() && picked.size() < most_stories) picked.push_back(*source[turn]);
+            if (round < source.size() && picked.size() < max_stories) picked.push_back(*source[round]);
         }
     }
     return picked;
@@ -96,42 +95,42 @@ void sort_newest_first(std::vector<Story>& stories) {
 
 Briefing read_news(const std::vector<std::string>& feeds, std::int64_t hours, const std::stop_token& stop) {
     Briefing briefing;
-    const std::vector<Fetched> fetched = fetch_when_online(feeds, stop);
+    const std::vector<FetchResult> fetched = fetch_when_online(feeds, stop);
     for (std::size_t i = 0; i < feeds.size(); ++i) {
-        const std::vector<Story> stories = read_feed(feeds[i], fetched[i].text);
-        const std::string note = note_of(feeds[i], fetched[i], stories, hours);
+        const std::vector<Story> stories = parse_feed(feeds[i], fetched[i].text);
+        const std::string note = describe_problem(feeds[i], fetched[i], stories, hours);
         if (!note.empty()) briefing.notes.push_back(note);
         briefing.stories.insert(briefing.stories.end(), stories.begin(), stories.end());
     }
-    keep_recent(briefing.stories, hours);
+    remove_old(briefing.stories, hours);
     sort_newest_first(briefing.stories);
-    drop_copies(briefing.stories);
-    briefing.stories = pick_in_turns(std::move(briefing.stories));
+    remove_duplicates(briefing.stories);
+    briefing.stories = interleave_sources(std::move(briefing.stories));
     sort_newest_first(briefing.stories);
     return briefing;
 }
 
-Json look_at_feeds(const std::vector<std::string>& feeds, const std::stop_token& stop) {
-    const std::vector<Fetched> fetched = fetch_all(feeds, stop);
-    Json looks = Json::array();
+Json test_feeds(const std::vector<std::string>& feeds, const std::stop_token& stop) {
+    const std::vector<FetchResult> fetched = fetch_all(feeds, stop);
+    Json results = Json::array();
     for (std::size_t i = 0; i < feeds.size(); ++i) {
-        Json look{{"address", feeds[i]}};
-        const std::vector<Story> stories = read_feed(feeds[i], fetched[i].text);
+        Json result{{"address", feeds[i]}};
+        const std::vector<Story> stories = parse_feed(feeds[i], fetched[i].text);
         if (!fetched[i].problem.empty()) {
-            look["problem"] = fetched[i].problem;
+            result["problem"] = fetched[i].problem;
         } else if (stories.empty()) {
             // Stories without a complete date or address can't be read.
-            look["problem"] = looks_like_feed(fetched[i].text) ? "no readable story" : "not an RSS feed";
+            result["problem"] = looks_like_feed(fetched[i].text) ? "no readable story" : "not an RSS feed";
         } else {
             const Story& newest = stories.front();
-            look.update({{"name", newest.source},
-                         {"stories", stories.size()},
-                         {"newest", newest.published},
-                         {"headline", newest.title}});
+            result.update({{"name", newest.source},
+                           {"stories", stories.size()},
+                           {"newest", newest.published},
+                           {"headline", newest.title}});
         }
-        looks.push_back(std::move(look));
+        results.push_back(std::move(result));
     }
-    return looks;
+    return results;
 }
 
 }  // namespace news

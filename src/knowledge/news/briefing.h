@@ -17,6 +17,6 @@ Briefing read_news(const std::vector<std::string>& feeds, std::int64_t hours, co
 
 // Returns the state of each feed, for the user who chooses them: {address, name, stories, newest, headline}
 // or {address, problem}.
-Json look_at_feeds(const std::vector<std::string>& feeds, const std::stop_token& stop);
+Json test_feeds(const std::vector<std::string>& feeds, const std::stop_token& stop);
 
 }  // namespace news

@@ -20,20 +20,21 @@ constexpr std::pair<std::string_view, int> zones[] = {
     {"mdt", -6}, {"pst", -8}, {"pdt", -7}, {"mest", 2}, {"cest", 2}, {"bst", 1},  {"eest", 3}, {"west", 1}};
 
 // Zone names that don't tell whether daylight saving time applies, and a place with that zone.
-constexpr std::pair<std::string_view, std::string_view> places[] = {
+constexpr std::pair<std::string_view, std::string_view> region_zones[] = {
     {"et", "America/New_York"},    {"ct", "America/Chicago"}, {"mt", "America/Denver"},
     {"pt", "America/Los_Angeles"}, {"met", "Europe/Paris"},   {"cet", "Europe/Paris"},
     {"eet", "Europe/Helsinki"},    {"wet", "Europe/Lisbon"}};
 
-std::optional<int> number(std::string_view text, std::size_t most_digits) {
+std::optional<int> number(std::string_view text, std::size_t max_digits) {
     int value = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
-    const bool fits = error == std::errc{} && end == text.end() && text.size() <= most_digits && value >= 0;
-    return fits ? std::optional{value} : std::nullopt;
+    const bool is_valid =
+        error == std::errc{} && end == text.end() && text.size() <= max_digits && value >= 0;
+    return is_valid ? std::optional{value} : std::nullopt;
 }
 
 // Parses "+0200" or "+02:00" to seconds.
-std::optional<int> read_offset(std::string_view text) {
+std::optional<int> parse_offset(std::string_view text) {
     if (!text.starts_with('+') && !text.starts_with('-')) return std::nullopt;
     const std::string digits = base::replace_all(std::string{text.substr(1)}, ":", "");
     const auto value = digits.size() == 4 ? number(digits, 4) : std::nullopt;
@@ -42,27 +43,27 @@ std::optional<int> read_offset(std::string_view text) {
     return text.starts_with('-') ? -offset : offset;
 }
 
-std::optional<int> read_zone(std::string_view text) {
+std::optional<int> parse_zone(std::string_view text) {
     for (const auto& [name, hours] : zones) {
         if (text == name) return hours * 3600;
     }
-    return read_offset(text);
+    return parse_offset(text);
 }
 
-std::optional<std::int64_t> moment_of(std::int64_t written, std::string_view zone) {
-    for (const auto& [name, place] : places) {
+std::optional<std::int64_t> to_utc(std::int64_t written, std::string_view zone) {
+    for (const auto& [name, zone_name] : region_zones) {
         if (zone != name) continue;
-        const auto there = base::Zone::named(place);
+        const auto there = base::TimeZone::named(zone_name);
         const auto moments = there
                                  ? there->instants(std::chrono::local_seconds{std::chrono::seconds{written}})
                                  : std::vector<std::int64_t>{};
         return moments.empty() ? std::nullopt : std::optional{moments.front()};
     }
-    const auto offset = read_zone(zone);
+    const auto offset = parse_zone(zone);
     return offset ? std::optional{written - *offset} : std::nullopt;
 }
 
-std::optional<int> read_time(std::string_view text) {
+std::optional<int> parse_time(std::string_view text) {
     const std::vector<std::string_view> parts = base::split(text, ':');
     if (parts.size() < 2 || parts.size() > 3) return std::nullopt;
     const auto hours = number(parts[0], 2);
@@ -78,7 +79,7 @@ int full_year(int year, std::size_t digits) {
 }
 
 // Parses a date in the format of email headers.
-std::optional<std::int64_t> read_mail_date(std::string_view text) {
+std::optional<std::int64_t> parse_mail_date(std::string_view text) {
     const std::string lower = base::ascii_lower(text.substr(0, text.find('(')));
     std::string_view rest = base::trim(lower);
     std::optional<long> weekday;
@@ -93,7 +94,7 @@ std::optional<std::int64_t> read_mail_date(std::string_view text) {
     const auto day = number(words[0], 2);
     const auto* const month = std::ranges::find(months, words[1]);
     const auto year = words[2].size() >= 2 ? number(words[2], 4) : std::nullopt;
-    const auto time = read_time(words[3]);
+    const auto time = parse_time(words[3]);
     if (!day || month == std::end(months) || !year || !time) return std::nullopt;
 
     const std::chrono::year_month_day date{
@@ -103,10 +104,10 @@ std::optional<std::int64_t> read_mail_date(std::string_view text) {
     if (!date.ok()) return std::nullopt;
     const std::chrono::sys_days midnight{date};
     if (weekday && *weekday != std::chrono::weekday{midnight}.c_encoding()) return std::nullopt;
-    return moment_of(midnight.time_since_epoch().count() * 86400LL + *time, words[4]);
+    return to_utc(midnight.time_since_epoch().count() * 86400LL + *time, words[4]);
 }
 
-// Adds the colon that base::read_date_time() requires in the zone.
+// Adds the colon that base::parse_date_time() requires in the zone.
 std::string with_colon(std::string_view text) {
     std::string date{text};
     const std::size_t sign = date.find_last_of("+-");
@@ -116,10 +117,10 @@ std::string with_colon(std::string_view text) {
 
 }  // namespace
 
-std::optional<std::int64_t> read_feed_date(std::string_view text) {
+std::optional<std::int64_t> parse_feed_date(std::string_view text) {
     text = base::trim(text);
-    if (const auto date = read_mail_date(text)) return date;
-    return base::read_date_time(with_colon(text));
+    if (const auto date = parse_mail_date(text)) return date;
+    return base::parse_date_time(with_colon(text));
 }
 
 }  // namespace news

@@ -12,14 +12,14 @@ namespace news {
 
 namespace {
 
-constexpr std::size_t most_stories = 15;
+constexpr std::size_t max_stories = 15;
 constexpr auto none = std::string_view::npos;
 
 // A piece of the feed, and the same in lowercase for finding tags.
 struct Piece {
     std::string_view text;
     std::string_view lower;
-    Piece cut(std::size_t start, std::size_t end) const {
+    Piece slice(std::size_t start, std::size_t end) const {
         return {text.substr(start, end - start), lower.substr(start, end - start)};
     }
 };
@@ -41,7 +41,7 @@ std::string without_tags(std::string_view text) {
         const std::size_t start = text.find('<');
         plain += text.substr(0, start);
         const std::size_t end = text.find('>', start);
-        if (start == none || end == none) return base::collapse(plain);
+        if (start == none || end == none) return base::collapse_spaces(plain);
         plain += ' ';
         text.remove_prefix(end + 1);
     }
@@ -66,17 +66,17 @@ std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     if (end == none) return std::nullopt;
     const std::string_view content = base::trim(piece.text.substr(opened + 1, end - opened - 1));
     const std::string_view text = without_cdata(content);
-    const std::string plain = without_tags(net::decode_references(text));
+    const std::string plain = without_tags(net::decode_html_entities(text));
     // Text that came from a web page can be encoded twice, by the page and by the feed.
-    return text.size() < content.size() ? plain : base::collapse(net::decode_references(plain));
+    return text.size() < content.size() ? plain : base::collapse_spaces(net::decode_html_entities(plain));
 }
 
-bool is_web_address(std::string_view text) {
+bool is_web_url(std::string_view text) {
     return text.size() >= 4 && text.starts_with("http");
 }
 
 // Returns the `href` of a tag, in single or double quotes.
-std::optional<std::string> target_of(const Piece& tag) {
+std::optional<std::string> href_of(const Piece& tag) {
     for (const char quote : {'"', '\''}) {
         const std::string opening = std::string{"href="} + quote;
         const std::size_t start = tag.lower.find(opening);
@@ -84,12 +84,12 @@ std::optional<std::string> target_of(const Piece& tag) {
         const std::size_t end = tag.text.find(quote, start + opening.size());
         if (end == none) continue;
         const std::size_t begin = start + opening.size();
-        return net::decode_references(tag.text.substr(begin, end - begin));
+        return net::decode_html_entities(tag.text.substr(begin, end - begin));
     }
     return std::nullopt;
 }
 
-bool leads_to_story(const Piece& tag) {
+bool is_story_link(const Piece& tag) {
     return tag.lower.find("rel=") == none || tag.lower.find("rel=\"alternate\"") != none ||
            tag.lower.find("rel='alternate'") != none;
 }
@@ -98,9 +98,9 @@ std::optional<std::string> atom_link(const Piece& story) {
     for (std::size_t start = story.lower.find("<link"); start != none;) {
         const std::size_t end = story.text.find('>', start);
         if (end == none) return std::nullopt;
-        const Piece tag = story.cut(start, end);
-        if (leads_to_story(tag)) {
-            if (auto target = target_of(tag)) return target;
+        const Piece tag = story.slice(start, end);
+        if (is_story_link(tag)) {
+            if (auto target = href_of(tag)) return target;
         }
         start = story.lower.find("<link", end);
     }
@@ -108,7 +108,7 @@ std::optional<std::string> atom_link(const Piece& story) {
 }
 
 std::string link_of(const Piece& story) {
-    if (const auto link = text_of(story, "link"); link && is_web_address(*link)) return *link;
+    if (const auto link = text_of(story, "link"); link && is_web_url(*link)) return *link;
     if (const auto link = atom_link(story)) return *link;
     return text_of(story, "guid").value_or("");
 }
@@ -116,7 +116,7 @@ std::string link_of(const Piece& story) {
 std::optional<std::int64_t> date_of(const Piece& story) {
     for (const char* const name : {"pubdate", "published", "updated", "dc:date"}) {
         const auto text = text_of(story, name);
-        if (const auto date = text ? read_feed_date(*text) : std::nullopt) return date;
+        if (const auto date = text ? parse_feed_date(*text) : std::nullopt) return date;
     }
     return std::nullopt;
 }
@@ -128,20 +128,20 @@ std::string summary_of(const Piece& story) {
     return {};
 }
 
-std::string name_of(const std::string& address, const Piece& feed) {
+std::string feed_name(const std::string& address, const Piece& feed) {
     std::size_t head = feed.lower.find("<item");
     if (head == none) head = feed.lower.find("<entry");
-    const auto title = text_of(feed.cut(0, std::min(head, feed.text.size())), "title");
+    const auto title = text_of(feed.slice(0, std::min(head, feed.text.size())), "title");
     if (title && !title->empty()) return *title;
-    const auto url = net::read_url(address);
+    const auto url = net::parse_url(address);
     return url ? url->host : "";
 }
 
-std::optional<Story> read_story(const Piece& piece, std::string_view source) {
+std::optional<Story> parse_story(const Piece& piece, std::string_view source) {
     const std::string title = text_of(piece, "title").value_or("");
     const std::string link = link_of(piece);
     const auto date = date_of(piece);
-    if (title.empty() || !is_web_address(link) || !date) return std::nullopt;
+    if (title.empty() || !is_web_url(link) || !date) return std::nullopt;
     return Story{.title = std::string{base::first_characters(title, 300)},
                  .link = link,
                  .source = std::string{base::first_characters(source, 80)},
@@ -156,22 +156,22 @@ void add_stories(std::vector<Story>& stories, const Piece& feed, std::string_vie
     while (start != none) {
         const std::size_t end = feed.lower.find(closing, start);
         if (end == none) return;
-        if (auto story = read_story(feed.cut(start, end), source)) stories.push_back(std::move(*story));
+        if (auto story = parse_story(feed.slice(start, end), source)) stories.push_back(std::move(*story));
         start = find_tag(feed, tag, end, "\t\n\r >");
     }
 }
 
 }  // namespace
 
-std::vector<Story> read_feed(const std::string& address, std::string_view text) {
+std::vector<Story> parse_feed(const std::string& address, std::string_view text) {
     const std::string lower = base::ascii_lower(text);
     const Piece feed{text, lower};
-    const std::string source = name_of(address, feed);
+    const std::string source = feed_name(address, feed);
     std::vector<Story> stories;
     add_stories(stories, feed, "item", source);
     add_stories(stories, feed, "entry", source);
     std::ranges::stable_sort(stories, std::greater{}, &Story::published);
-    if (stories.size() > most_stories) stories.resize(most_stories);
+    if (stories.size() > max_stories) stories.resize(max_stories);
     return stories;
 }
 

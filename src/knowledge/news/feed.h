@@ -17,7 +17,7 @@ struct Story {
 
 // Returns the newest 15 stories of an RSS or Atom feed that have a title, a complete web address and a
 // complete date. The feed doesn't have to be valid XML, since few are.
-std::vector<Story> read_feed(const std::string& address, std::string_view text);
+std::vector<Story> parse_feed(const std::string& address, std::string_view text);
 
 bool looks_like_feed(std::string_view text);
 

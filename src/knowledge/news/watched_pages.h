@@ -9,12 +9,12 @@
 namespace news {
 
 struct WatchedPage {
-    std::string address;
+    std::string url;
     std::string text;  // or "[PAGE NOT AVAILABLE: …]"
     bool is_readable() const;
 };
 
-std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop);
+std::vector<WatchedPage> load_pages(const std::vector<std::string>& urls, const std::stop_token& stop);
 
 // Returns the changes since the schedule's last check, empty if there are none. A page without a copy counts
 // as changed. If the task with the last changes was neither completed nor rejected, the user doesn't know
@@ -28,7 +28,7 @@ void save_copies(store::Connection& db, std::string_view schedule, const std::ve
                  std::string_view task = {});
 // Call it for a completed task. If that task repeats a failed one with the same changes, the user knows them
 // now.
-void note_told(store::Connection& db, std::string_view schedule, const Json& task);
+void mark_changes_reported(store::Connection& db, std::string_view schedule, const Json& task);
 void delete_copies(store::Connection& db, std::string_view schedule);
 
 }  // namespace news

@@ -16,19 +16,19 @@ std::string decode(std::string_view bytes, std::string_view charset) {
     if (!name.empty() && name != "us-ascii" && name != "utf-8" && name != "utf8")
         return net::decode_text(bytes, name);
     std::string text = base::valid_utf8(bytes);
-    const std::string sound = base::replace_all(text, "\uFFFD", "");
-    const bool has_letters = std::ranges::any_of(sound, [](char c) { return (c & 0x80) != 0; });
-    return has_letters || sound.size() == text.size() ? text : net::decode_text(bytes, other_charset);
+    const std::string valid_text = base::replace_all(text, "\uFFFD", "");
+    const bool has_letters = std::ranges::any_of(valid_text, [](char c) { return (c & 0x80) != 0; });
+    return has_letters || valid_text.size() == text.size() ? text : net::decode_text(bytes, fallback_charset);
 }
 
 // An encoded word at the beginning of a header, such as "=?charset?B?text?=".
-struct Word {
+struct EncodedWord {
     std::string charset;
     std::string bytes;
     std::size_t size;  // length in the header
 };
 
-std::optional<Word> read_word(std::string_view header) {
+std::optional<EncodedWord> parse_encoded_word(std::string_view header) {
     constexpr const char* ends = "? \r\n";  // none of these may be within a part of an encoded word
     const std::size_t charset = std::min(header.find_first_of(ends, 2), header.size());
     const std::string kind = base::ascii_lower(header.substr(charset, 3));
@@ -36,11 +36,11 @@ std::optional<Word> read_word(std::string_view header) {
     if (!header.starts_with("=?") || (kind != "?b?" && kind != "?q?") || end == std::string_view::npos ||
         header.substr(end, 2) != "?=")
         return std::nullopt;
-    Word word{.charset = base::ascii_lower(header.substr(2, charset - 2)), .size = end + 2};
+    EncodedWord word{.charset = base::ascii_lower(header.substr(2, charset - 2)), .size = end + 2};
     std::string text{header.substr(charset + 3, end - charset - 3)};
     if (kind == "?b?") {
         gsize size = 0;
-        const Held<char> bytes{reinterpret_cast<char*>(g_base64_decode(text.c_str(), &size))};
+        const GlibPtr<char> bytes{reinterpret_cast<char*>(g_base64_decode(text.c_str(), &size))};
         word.bytes.assign(bytes.get(), size);
     } else {
         for (const auto& [sign, meant] : {std::pair{"%", "%25"}, {"=", "%"}, {"_", " "}})
@@ -52,21 +52,21 @@ std::optional<Word> read_word(std::string_view header) {
 
 // Converts all encoded words to UTF-8, which the library can always read. It knows few other encodings,
 // breaks letters that are split over two words, and drops what follows some words.
-std::string with_words_in_utf8(std::string_view header) {
+std::string encoded_words_to_utf8(std::string_view header) {
     std::string rewritten;
     while (true) {
         const std::size_t begin = header.find("=?");
         rewritten += header.substr(0, begin);
         if (begin == std::string_view::npos) return rewritten;
         header.remove_prefix(begin);
-        std::optional<Word> word = read_word(header);
+        std::optional<EncodedWord> word = parse_encoded_word(header);
         if (!word) {
             rewritten += "=?";
             header.remove_prefix(2);
             continue;
         }
         header.remove_prefix(word->size);
-        while (const auto next = read_word(base::trim_start(header))) {
+        while (const auto next = parse_encoded_word(base::trim_start(header))) {
             if (next->charset != word->charset) break;
             word->bytes += next->bytes;
             header = base::trim_start(header).substr(next->size);
@@ -79,7 +79,7 @@ std::string with_words_in_utf8(std::string_view header) {
 }
 
 // Limits the length, which is up to the sender.
-std::string shown(std::string_view text) {
+std::string shorten_field(std::string_view text) {
     return base::shorten(base::trim(base::valid_utf8(text)), 1'000);
 }
 
@@ -87,12 +87,12 @@ std::string shown(std::string_view text) {
 using Fields = std::map<std::string, std::string>;
 
 Fields read_fields(std::string_view header) {
-    constexpr std::size_t longest = 16 << 10;  // the library would take minutes for longer ones
+    constexpr std::size_t max_length = 16 << 10;  // the library would take minutes for longer ones
     Fields fields;
     std::string* current = nullptr;
     for (std::string_view line : base::lines(header)) {
-        const bool goes_on = line.starts_with(' ') || line.starts_with('\t');
-        if (!goes_on) {
+        const bool is_continuation = line.starts_with(' ') || line.starts_with('\t');
+        if (!is_continuation) {
             const std::size_t colon = line.find(':');
             current = nullptr;
             if (colon == std::string_view::npos) continue;
@@ -100,7 +100,7 @@ Fields read_fields(std::string_view header) {
             current->clear();
             line.remove_prefix(colon + 1);
         }
-        if (current) *current += line.substr(0, longest - std::min(longest, current->size()));
+        if (current) *current += line.substr(0, max_length - std::min(max_length, current->size()));
     }
     return fields;
 }
@@ -113,7 +113,7 @@ std::string without_envelope(const Fields& fields, std::string_view body) {
     return message += body.empty() ? "\n\n" : body;
 }
 
-Held<GMimeMessage> parse(const std::string& source) {
+GlibPtr<GMimeMessage> parse(const std::string& source) {
     // In other modes, the parser searches the whole rest for the end of each encoded word, and an embedded
     // message can have a million beginnings of such words.
     static GMimeParserOptions* const options = [] {
@@ -121,9 +121,9 @@ Held<GMimeMessage> parse(const std::string& source) {
         g_mime_parser_options_set_rfc2047_compliance_mode(strict, GMIME_RFC_COMPLIANCE_STRICT);
         return strict;
     }();
-    const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(source.data(), source.size())};
-    const Held<GMimeParser> parser{g_mime_parser_new_with_stream(stream.get())};
-    return Held<GMimeMessage>{g_mime_parser_construct_message(parser.get(), options)};
+    const GlibPtr<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(source.data(), source.size())};
+    const GlibPtr<GMimeParser> parser{g_mime_parser_new_with_stream(stream.get())};
+    return GlibPtr<GMimeMessage>{g_mime_parser_construct_message(parser.get(), options)};
 }
 
 std::string date_text(const std::string& header) {
@@ -153,21 +153,21 @@ InternetAddress* first_address(InternetAddressList* list) {
 }
 
 std::string sender_text(const std::string& header) {
-    const Held<InternetAddressList> list{
-        internet_address_list_parse(nullptr, with_words_in_utf8(header).c_str())};
+    const GlibPtr<InternetAddressList> list{
+        internet_address_list_parse(nullptr, encoded_words_to_utf8(header).c_str())};
     InternetAddress* const address = first_address(list.get());
     if (!address) return {};
-    const std::string name = shown(text_or_empty(internet_address_get_name(address)));
-    const std::string own = shown(text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr));
+    const std::string name = shorten_field(text_or_empty(internet_address_get_name(address)));
+    const std::string own = shorten_field(text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr));
     return (name.empty() ? "" : name + ' ') + '<' + own + '>';
 }
 
 std::string subject_text(const std::string& header) {
-    const Held<char> text{g_mime_utils_header_decode_text(nullptr, with_words_in_utf8(header).c_str())};
-    return shown(text_or_empty(text.get()));
+    const GlibPtr<char> text{g_mime_utils_header_decode_text(nullptr, encoded_words_to_utf8(header).c_str())};
+    return shorten_field(text_or_empty(text.get()));
 }
 
-constexpr std::size_t most_names = 100;
+constexpr std::size_t max_attachments = 100;
 
 // All parts of a message except the containers.
 struct Parts {
@@ -188,7 +188,7 @@ bool is_text(GMimeObject* part, const char* kind) {
 std::string bytes_of(GMimeTextPart* part) {
     GMimeDataWrapper* const content = g_mime_part_get_content(GMIME_PART(part));
     if (!content) return {};
-    const Held<GMimeStream> stream{g_mime_stream_mem_new()};
+    const GlibPtr<GMimeStream> stream{g_mime_stream_mem_new()};
     g_mime_data_wrapper_write_to_stream(content, stream.get());
     const GByteArray* const bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(stream.get()));
     return {reinterpret_cast<const char*>(bytes->data), bytes->len};
@@ -197,8 +197,9 @@ std::string bytes_of(GMimeTextPart* part) {
 std::string text_of(GMimeTextPart* part) {
     const std::string bytes = bytes_of(part);
     const std::string charset = text_or_empty(g_mime_text_part_get_charset(part));
-    const bool may_name_its_own = charset.empty() && is_text(GMIME_OBJECT(part), "html");
-    return may_name_its_own && !base::is_utf8(bytes) ? net::decode_page(bytes, {}) : decode(bytes, charset);
+    const bool may_declare_charset = charset.empty() && is_text(GMIME_OBJECT(part), "html");
+    return may_declare_charset && !base::is_utf8(bytes) ? net::decode_page(bytes, {})
+                                                        : decode(bytes, charset);
 }
 
 std::string name_of(GMimeObject* part) {
@@ -230,12 +231,12 @@ GMimeObject* read_body(const Parts& parts, Message& message) {
 }  // namespace
 
 std::optional<Message> read(std::string_view source) {
-    begin();
+    initialize();
     const std::size_t end = std::min({source.find("\r\n\r\n"), source.find("\n\n"), source.size()});
     Fields fields = read_fields(source.substr(0, end));
     if (fields.empty()) return std::nullopt;
     const std::string entity = without_envelope(fields, source.substr(end));
-    const Held<GMimeMessage> message = parse(entity);
+    const GlibPtr<GMimeMessage> message = parse(entity);
     if (!message) return std::nullopt;
     Message read{.date = date_text(fields["date"]), .sender = sender_text(fields["from"])};
     if (fields.contains("subject")) read.subject = subject_text(fields["subject"]);
@@ -243,8 +244,8 @@ std::optional<Message> read(std::string_view source) {
     g_mime_message_foreach(message.get(), collect, &parts);
     const GMimeObject* const body = read_body(parts, read);
     for (GMimeObject* const part : parts.all) {
-        const std::string name = part == body ? "" : shown(name_of(part));
-        if (!name.empty() && read.attachments.size() < most_names) read.attachments.push_back(name);
+        const std::string name = part == body ? "" : shorten_field(name_of(part));
+        if (!name.empty() && read.attachments.size() < max_attachments) read.attachments.push_back(name);
     }
     return read;
 }

@@ -11,17 +11,17 @@ namespace media {
 
 namespace {
 
-constexpr std::size_t most_words = 5;  // per line
-constexpr double longest_pause = 0.6;
-constexpr double letter_width = 0.58;  // relative to the font size, with some margin
-constexpr double widest_letter = 0.5;  // highest average in a word, relative to the font size
+constexpr std::size_t max_words = 5;  // per line
+constexpr double max_pause = 0.6;
+constexpr double letter_width = 0.58;     // relative to the font size, with some margin
+constexpr double max_letter_width = 0.5;  // highest average in a word, relative to the font size
 
 struct Layout {
     int font_size;
     int outline;
     int side_margin;
     int bottom_margin;
-    double room;             // width between the margins
+    double text_width;       // width between the margins
     std::size_t line_width;  // in characters
 };
 
@@ -39,8 +39,9 @@ Layout layout_of(pictures::Size size) {
     layout.bottom_margin = rounded(is_tall ? 500 * height / 1920 : height * (width > height ? 0.08 : 0.12));
     layout.font_size = std::clamp(rounded(std::min(width, height) / 13), 28, 96);
     layout.outline = std::max(2, rounded(layout.font_size / 9.0));
-    layout.room = std::max(0, size.width - 2 * layout.side_margin);
-    layout.line_width = std::clamp(static_cast<int>(layout.room / (layout.font_size * letter_width)), 8, 30);
+    layout.text_width = std::max(0, size.width - 2 * layout.side_margin);
+    layout.line_width =
+        std::clamp(static_cast<int>(layout.text_width / (layout.font_size * letter_width)), 8, 30);
     return layout;
 }
 
@@ -66,9 +67,9 @@ std::vector<std::vector<CaptionWord>> lines_of(const std::vector<CaptionWord>& w
                                                std::size_t line_width) {
     std::vector<std::vector<CaptionWord>> lines;
     for (const CaptionWord& word : words) {
-        const bool is_new = lines.empty() || lines.back().size() == most_words ||
+        const bool is_new = lines.empty() || lines.back().size() == max_words ||
                             width_of(lines.back()) + 1 + base::count_characters(word.text) > line_width ||
-                            word.start - lines.back().back().end > longest_pause ||
+                            word.start - lines.back().back().end > max_pause ||
                             ends_sentence(lines.back().back().text);
         if (is_new) lines.emplace_back();
         lines.back().push_back(word);
@@ -93,52 +94,54 @@ std::string clean(std::string_view word) {
 class Events {
   public:
     void add(double start, double end, std::string_view text) {
-        start = std::max(start, free_from_);
+        start = std::max(start, last_end_);
         if (end - start < 0.01) return;
-        written_ += fmt::format("Dialogue: 0,{},{},Default,,0,0,0,,{}\n", write_script_time(start),
-                                write_script_time(end), text);
-        free_from_ = end;
+        script_ += fmt::format("Dialogue: 0,{},{},Default,,0,0,0,,{}\n", format_script_time(start),
+                               format_script_time(end), text);
+        last_end_ = end;
     }
-    const std::string& written() const { return written_; }
+    const std::string& script() const { return script_; }
 
   private:
-    std::string written_;
-    double free_from_ = 0;
+    std::string script_;
+    double last_end_ = 0;
 };
 
 // Returns a command for a smaller font if the line, usually one long word, is too wide; otherwise empty.
-std::string size_of(const std::vector<CaptionWord>& line, const Layout& layout) {
-    const int size = static_cast<int>(layout.room / (static_cast<double>(width_of(line)) * widest_letter));
+std::string font_size_command(const std::vector<CaptionWord>& line, const Layout& layout) {
+    const int size =
+        static_cast<int>(layout.text_width / (static_cast<double>(width_of(line)) * max_letter_width));
     return size < layout.font_size ? fmt::format("{{\\fs{}}}", size) : "";
 }
 
-std::string write_line(const std::vector<CaptionWord>& line, const CaptionWord* said) {
+std::string format_line(const std::vector<CaptionWord>& line, const CaptionWord* spoken_word) {
     std::string text;
     for (const CaptionWord& word : line) {
         if (!text.empty()) text += ' ';
-        text += &word == said ? "{\\c&H0000DCFF&}" + clean(word.text) + "{\\c&H00FFFFFF&}" : clean(word.text);
+        text += &word == spoken_word ? "{\\c&H0000DCFF&}" + clean(word.text) + "{\\c&H00FFFFFF&}"
+                                     : clean(word.text);
     }
     return text;
 }
 
 void add_line(Events& events, const std::vector<CaptionWord>& line, const Layout& layout, bool is_karaoke) {
-    const std::string size = size_of(line, layout);
+    const std::string size = font_size_command(line, layout);
     const CaptionWord& first = line.front();
     const CaptionWord& last = line.back();
     if (!is_karaoke) {
-        events.add(first.start, std::max(last.end, first.start + 0.25), size + write_line(line, nullptr));
+        events.add(first.start, std::max(last.end, first.start + 0.25), size + format_line(line, nullptr));
         return;
     }
     for (const CaptionWord& word : line) {
         const double end = &word == &last ? std::max(word.end, word.start + 0.25)
                                           : std::max((&word + 1)->start, word.start + 0.05);
-        events.add(word.start, end, size + write_line(line, &word));
+        events.add(word.start, end, size + format_line(line, &word));
     }
 }
 
 }  // namespace
 
-std::string write_script_time(double seconds) {
+std::string format_script_time(double seconds) {
     const long hundredths = std::lround(std::max(0.0, seconds) * 100);
     return fmt::format("{}:{:02}:{:02}.{:02}", hundredths / 360000, hundredths / 6000 % 60,
                        hundredths / 100 % 60, hundredths % 100);
@@ -188,7 +191,7 @@ std::string build_caption_subtitle_script(const std::vector<CaptionWord>& words,
         "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
         "{}",
         size.width, size.height, caption_font, layout.font_size, layout.outline, layout.side_margin,
-        layout.side_margin, layout.bottom_margin, events.written());
+        layout.side_margin, layout.bottom_margin, events.script());
 }
 
 }  // namespace media

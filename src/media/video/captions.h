@@ -14,7 +14,7 @@ struct CaptionWord {
     double end = 0;
 };
 
-std::string write_script_time(double seconds);  // "0:01:02.50"
+std::string format_script_time(double seconds);  // "0:01:02.50"
 
 std::vector<CaptionWord> build_caption_words(const std::vector<SpokenPiece>& pieces);
 

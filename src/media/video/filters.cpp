@@ -4,11 +4,11 @@
 
 namespace media {
 
-std::string write_seconds(double seconds) {
+std::string format_seconds(double seconds) {
     return fmt::format("{:.3f}", seconds);
 }
 
-std::string build_frame_fit_filter(const FrameFit& fit, const std::string& mark) {
+std::string build_frame_fit_filter(const FrameFit& fit, const std::string& label) {
     const auto [width, height] = fit.size;
     const std::string cover =
         fmt::format("scale={0}:{1}:force_original_aspect_ratio=increase,crop={0}:{1}", width, height);
@@ -20,7 +20,7 @@ std::string build_frame_fit_filter(const FrameFit& fit, const std::string& mark)
         "fps={4},split[bg{0}][fg{0}];[bg{0}]{1},boxblur=24:2[bgb{0}];"
         "[fg{0}]scale={2}:{3}:force_original_aspect_ratio=decrease[fgs{0}];"
         "[bgb{0}][fgs{0}]overlay=(W-w)/2:(H-h)/2,setsar=1",
-        mark, cover, width, height, frames_per_second);
+        label, cover, width, height, frames_per_second);
 }
 
 std::string build_overlay_enable_expression(const TimeSpan& span) {

@@ -10,7 +10,7 @@ namespace media {
 
 namespace {
 
-constexpr std::size_t most_segments = 12;
+constexpr std::size_t max_segments = 12;
 
 std::string build_picture(std::size_t i, const JoinSegment& segment) {
     // The duration must be exact, otherwise audio and picture drift apart. `fps` comes after `setpts`, which
@@ -18,7 +18,7 @@ std::string build_picture(std::size_t i, const JoinSegment& segment) {
     return fmt::format(
         "[{0}:v]{1},format=yuv420p,setsar=1,tpad=stop=-1:stop_mode=clone,trim=duration={2},"
         "setpts=PTS-STARTPTS,fps={3},settb=AVTB[v{0}];",
-        i, segment.picture, write_seconds(segment.duration), frames_per_second);
+        i, segment.picture, format_seconds(segment.duration), frames_per_second);
 }
 
 std::string build_sound(std::size_t i, const JoinSegment& segment) {
@@ -32,7 +32,7 @@ std::string build_sound(std::size_t i, const JoinSegment& segment) {
     return fmt::format(
         "{1},aformat=sample_fmts=fltp:channel_layouts=stereo,atrim=duration={2},"
         "asetpts=PTS-STARTPTS[a{0}];",
-        i, source, write_seconds(segment.duration));
+        i, source, format_seconds(segment.duration));
 }
 
 std::string build_cuts(std::size_t count, bool has_sound) {
@@ -45,7 +45,7 @@ std::string build_cuts(std::size_t count, bool has_sound) {
 
 std::string build_transitions(const std::vector<JoinSegment>& segments,
                               const VideoEditOptions::Transition& transition, bool has_sound) {
-    const std::string duration = write_seconds(transition.duration);
+    const std::string duration = format_seconds(transition.duration);
     std::string graph;
     std::string picture = "v0";
     std::string sound = "a0";
@@ -57,7 +57,7 @@ std::string build_transitions(const std::vector<JoinSegment>& segments,
         if (i > 1) graph += ';';
         graph +=
             fmt::format("[{}][v{}]xfade=transition={}:duration={}:offset={}[{}]", picture, i, transition.name,
-                        duration, write_seconds(end - transition.duration), next_picture);
+                        duration, format_seconds(end - transition.duration), next_picture);
         if (has_sound)
             graph +=
                 fmt::format(";[{}][a{}]acrossfade=d={}:c1=tri:c2=tri[{}]", sound, i, duration, next_sound);
@@ -86,7 +86,7 @@ std::string build_photo_motion(const std::string& zoom, double duration, picture
 }
 
 void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
-    if (segments.empty() || segments.size() > most_segments) throw Failure{"Choose 1–12 clips or photos"};
+    if (segments.empty() || segments.size() > max_segments) throw Failure{"Choose 1–12 clips or photos"};
     const auto is_long_enough = [&](const JoinSegment& segment) {
         return segment.duration >= 2 * options.transition->duration + 0.1;
     };
@@ -94,7 +94,8 @@ void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOpt
         throw Failure{"Each clip or photo must be longer than twice the transition"};
 }
 
-std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
+std::vector<TimeSpan> segment_times(const std::vector<JoinSegment>& segments,
+                                    const VideoEditOptions& options) {
     const double overlap = options.transition ? options.transition->duration : 0;
     std::vector<TimeSpan> times;
     double start = 0;  // of the next segment
@@ -108,13 +109,13 @@ std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const V
     return times;
 }
 
-bool have_sound(const std::vector<JoinSegment>& segments) {
+bool any_has_sound(const std::vector<JoinSegment>& segments) {
     return std::ranges::any_of(segments,
                                [](const JoinSegment& segment) { return segment.sound.has_value(); });
 }
 
 std::string build_join_graph(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
-    const bool has_sound = have_sound(segments);
+    const bool has_sound = any_has_sound(segments);
     std::string graph;
     for (std::size_t i = 0; i < segments.size(); ++i) {
         graph += build_picture(i, segments[i]);

@@ -23,9 +23,10 @@ std::string build_photo_motion(const std::string& zoom, double duration, picture
 void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOptions& options);
 
 // Returns when each segment is visible. The middle of a transition separates two segments.
-std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const VideoEditOptions& options);
+std::vector<TimeSpan> segment_times(const std::vector<JoinSegment>& segments,
+                                    const VideoEditOptions& options);
 
-bool have_sound(const std::vector<JoinSegment>& segments);
+bool any_has_sound(const std::vector<JoinSegment>& segments);
 
 // Returns the filter graph. It outputs the picture as [vout] and the audio, if any segment has some, as
 // [aout]. Input n of the engine must be the picture of segment n.

@@ -5,9 +5,9 @@
 
 #include "base/failure.h"
 #include "media/video/clip.h"
+#include "media/video/engine_session.h"
 #include "media/video/join.h"
 #include "media/video/options.h"
-#include "media/video/studio.h"
 #include "media/video/titles.h"
 #include "pictures/edit.h"
 
@@ -17,9 +17,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr double longest_video = 180;
-constexpr double latest_cover = 10'800;
-constexpr int most_pixels = 2'500'000;  // per frame of a clip that the engine keeps open
+constexpr double max_duration = 180;
+constexpr double max_cover_time = 10'800;
+constexpr int max_pixels = 2'500'000;  // per frame of a clip that the engine keeps open
 
 bool is_photo(const MediaSource& source) {
     return source.is_photo;
@@ -37,12 +37,13 @@ void check_sources(const MediaWork& work, const std::vector<MediaSource>& source
 }
 
 // Collects the segments and the engine's inputs for joining clips and photos.
-class Joining {
+class SegmentBuilder {
   public:
-    Joining(Studio& studio, std::size_t count, pictures::Size size, const VideoEditOptions& edit)
-        : studio_(studio),
-          next_sound_(count),
-          share_of_draft_(0.5 / static_cast<double>(count)),
+    SegmentBuilder(EngineSession& engine, std::size_t count, pictures::Size size,
+                   const VideoEditOptions& edit)
+        : engine_(engine),
+          next_audio_input_(count),
+          intermediate_share_(0.5 / static_cast<double>(count)),
           size_(size),
           edit_(edit) {}
 
@@ -55,83 +56,85 @@ class Joining {
     }
 
     const std::vector<JoinSegment>& segments() const { return segments_; }
-    Arguments inputs() const { return joined({pictures_, sounds_}); }
+    Arguments inputs() const { return concatenate({picture_inputs_, audio_inputs_}); }
 
   private:
     void add_photo(const fs::path& photo, const std::string& number) {
         const bool is_moving = edit_.zoom != "none";
         const int scale = is_moving ? 2 : 1;
         const std::string slide = "slide-" + number + ".jpg";
-        pictures::crop_picture(photo, studio_.place(slide), {size_.width * scale, size_.height * scale},
+        pictures::crop_picture(photo, engine_.path(slide), {size_.width * scale, size_.height * scale},
                                {edit_.focus_x, edit_.focus_y});
         const double duration = edit_.photo_seconds;
         const std::string motion = is_moving ? build_photo_motion(edit_.zoom, duration, size_) + ',' : "";
-        segments_.push_back({duration, motion + photo_colours});
-        pictures_ = joined({pictures_, {"-i", slide}});
+        segments_.push_back({duration, motion + photo_to_video_colors});
+        picture_inputs_ = concatenate({picture_inputs_, {"-i", slide}});
     }
 
     void add_clip(const fs::path& clip, const std::string& number) {
-        std::string copy = studio_.prepare_video_copy(clip, "clip-" + number);
+        std::string copy = engine_.prepare_video_copy(clip, "clip-" + number);
         const VideoProbe probe = probe_clip(copy, clip);
         const double duration =
             std::floor(std::min(probe.duration_seconds, edit_.clip_seconds) * 1000) / 1000;
-        const Arguments part{"-threads", "2", "-t", write_seconds(duration)};
+        const Arguments input_options{"-threads", "2", "-t", format_seconds(duration)};
         const std::string fit =
             build_frame_fit_filter({size_, edit_.is_blurred, edit_.focus_x, edit_.focus_y}, number);
-        JoinSegment segment{duration, square_pixels + fit + ',' + probe.colours};
+        JoinSegment segment{duration, square_pixels + fit + ',' + probe.colors};
         // Opens the clip again for its audio. Otherwise the engine would buffer all frames on the way to it.
         if (probe.has_audio) {
-            segment.sound = next_sound_++;
-            sounds_ = joined({sounds_, part, {"-vn"}, media_input_arguments(copy)});
+            segment.sound = next_audio_input_++;
+            audio_inputs_ = concatenate({audio_inputs_, input_options, {"-vn"}, media_input_arguments(copy)});
         }
         // The engine buffers many frames of every open clip, so large clips are scaled down first.
-        if (probe.size.width * probe.size.height > most_pixels) {
+        if (probe.size.width * probe.size.height > max_pixels) {
             const std::string small = "small-" + number + ".mp4";
-            studio_.draft(joined({part, media_input_arguments(copy), {"-vf", segment.picture}}), small,
-                          share_of_draft_);
+            engine_.render_intermediate(
+                concatenate({input_options, media_input_arguments(copy), {"-vf", segment.picture}}), small,
+                intermediate_share_);
             segment.picture = "null";
             copy = small;
         }
-        pictures_ = joined({pictures_, part, {"-an"}, media_input_arguments(copy)});
+        picture_inputs_ = concatenate({picture_inputs_, input_options, {"-an"}, media_input_arguments(copy)});
         segments_.push_back(std::move(segment));
     }
 
     VideoProbe probe_clip(const std::string& copy, const fs::path& clip) {
         try {
-            return studio_.probe_video(copy);
+            return engine_.probe_video(copy);
         } catch (const Failure& failure) {
-            if (studio_.is_stopped()) throw;
+            if (engine_.is_stopped()) throw;
             throw pictures::UnreadableFile{failure, clip};
         }
     }
 
-    Studio& studio_;
-    std::size_t next_sound_;  // index of the next audio input; these follow the picture inputs
-    const double share_of_draft_;
+    EngineSession& engine_;
+    std::size_t next_audio_input_;  // index of the next audio input; these follow the picture inputs
+    const double intermediate_share_;
     const pictures::Size size_;
     const VideoEditOptions& edit_;
     std::vector<JoinSegment> segments_;
-    Arguments pictures_;
-    Arguments sounds_;
+    Arguments picture_inputs_;
+    Arguments audio_inputs_;
 };
 
-void join_clips_and_photos(Studio& studio, const std::vector<MediaSource>& sources, pictures::Size size,
-                           const Json& options, const VideoEditOptions& edit, const fs::path& target) {
-    Joining joining{studio, sources.size(), size, edit};
+void join_clips_and_photos(EngineSession& engine, const std::vector<MediaSource>& sources,
+                           pictures::Size size, const Json& options, const VideoEditOptions& edit,
+                           const fs::path& target) {
+    SegmentBuilder builder{engine, sources.size(), size, edit};
     for (const MediaSource& source : sources)
-        joining.add(source);
-    const std::vector<JoinSegment>& segments = joining.segments();
+        builder.add(source);
+    const std::vector<JoinSegment>& segments = builder.segments();
     check_segments(segments, edit);
 
-    const std::vector<TimeSpan> times = times_of(segments, edit);
-    const double whole = times.back().end;
-    const double length = read_video_number_option(options, "duration", std::clamp(whole, 1.0, longest_video),
-                                                   1, longest_video);
-    const std::string titles = draw_titles(studio, read_slide_captions(options, times), size);
+    const std::vector<TimeSpan> times = segment_times(segments, edit);
+    const double total_duration = times.back().end;
+    const double length = read_video_number_option(
+        options, "duration", std::clamp(total_duration, 1.0, max_duration), 1, max_duration);
+    const std::string titles = build_title_filters(engine, read_slide_captions(options, times), size);
     const std::string graph = build_join_graph(segments, edit) + ";[vout]null" + titles + "[vt]";
-    const Arguments sound = have_sound(segments) ? Arguments{"-map", "[aout]"} : Arguments{};
-    studio.render(joined({joining.inputs(), {"-filter_complex", graph, "-map", "[vt]"}, sound}),
-                  std::min(length, whole), target);
+    const Arguments sound = any_has_sound(segments) ? Arguments{"-map", "[aout]"} : Arguments{};
+    engine.render(concatenate({builder.inputs(), {"-filter_complex", graph, "-map", "[vt]"}, sound}),
+                  std::min(length, total_duration), target);
 }
 
 }  // namespace
@@ -140,56 +143,59 @@ Json run_video_pipeline(MediaWork& work, const std::vector<MediaSource>& sources
                         const Json& options, const fs::path& target) {
     VideoEditOptions edit = parse_video_edit_options(options);
     check_sources(work, sources, edit);
-    Studio studio{work};
+    EngineSession engine{work};
     // A single clip needs no joining, even if a transition is set.
     if (sources.size() == 1 && !sources.front().is_photo)
-        return cut_clip(work, studio, sources.front().file, size, options, edit, target);
+        return cut_clip(work, engine, sources.front().file, size, options, edit, target);
     // Without motion and transitions, photos share the requested duration.
     if (std::ranges::all_of(sources, is_photo) && edit.zoom == "none" && !edit.transition)
-        edit.photo_seconds = read_video_number_option(options, "duration", 15, 1, longest_video) /
+        edit.photo_seconds = read_video_number_option(options, "duration", 15, 1, max_duration) /
                              static_cast<double>(sources.size());
-    join_clips_and_photos(studio, sources, size, options, edit, target);
+    join_clips_and_photos(engine, sources, size, options, edit, target);
     return Json::object();
 }
 
 void make_video_cover(MediaWork& work, const fs::path& video, pictures::Size size, const Json& options,
                       const fs::path& target) {
-    const Json& wanted = base::member(base::member(options, "cover"), "time");
+    const Json& requested_time = base::member(base::member(options, "cover"), "time");
     const std::optional<double> time =
-        wanted.is_number() ? std::optional{wanted.get<double>()} : std::nullopt;
-    if (time && !(*time >= 0 && *time <= latest_cover)) throw Failure{"The cover time is outside the video"};
+        requested_time.is_number() ? std::optional{requested_time.get<double>()} : std::nullopt;
+    if (time && !(*time >= 0 && *time <= max_cover_time))
+        throw Failure{"The cover time is outside the video"};
     const VideoEditOptions edit = parse_video_edit_options(options);
 
-    Studio studio{work};
-    const std::string copy = studio.prepare_video_copy(video, "cover-source");
-    const VideoProbe probe = studio.probe_video(copy);
-    Arguments part{"-t", "15"};
-    std::string choice = "fps=4,thumbnail=60,";  // the most typical frame of the first seconds
+    EngineSession engine{work};
+    const std::string copy = engine.prepare_video_copy(video, "cover-source");
+    const VideoProbe probe = engine.probe_video(copy);
+    Arguments input_options{"-t", "15"};
+    std::string frame_filter = "fps=4,thumbnail=60,";  // the most typical frame of the first seconds
     if (time) {
         // There is no frame at the very end, so take one shortly before.
-        const double last = std::max(0.0, probe.duration_seconds - 0.2);
-        part = {"-ss", write_seconds(*time <= probe.duration_seconds ? std::min(*time, last) : *time)};
-        choice.clear();
+        const double last_frame_time = std::max(0.0, probe.duration_seconds - 0.2);
+        input_options = {
+            "-ss",
+            format_seconds(*time <= probe.duration_seconds ? std::min(*time, last_frame_time) : *time)};
+        frame_filter.clear();
     }
     // With a blurred background, the engine outputs a frame only when another one follows.
-    choice += "tpad=stop=1:stop_mode=clone,";
+    frame_filter += "tpad=stop=1:stop_mode=clone,";
     const std::string fit = build_frame_fit_filter({size, edit.is_blurred, edit.focus_x, edit.focus_y});
-    const std::string titles = draw_titles(studio, read_slide_captions(options, {{}}), size);
-    studio.draw(joined({part,
-                        media_input_arguments(copy),
-                        {"-vf", choice + square_pixels + fit + ',' + probe.colours + ',' + picture_colours +
-                                    titles}}),
-                target, "The cover image was not created. Check that the time is inside the video");
+    const std::string titles = build_title_filters(engine, read_slide_captions(options, {{}}), size);
+    engine.render_frame(concatenate({input_options,
+                                     media_input_arguments(copy),
+                                     {"-vf", frame_filter + square_pixels + fit + ',' + probe.colors + ',' +
+                                                 video_to_photo_colors + titles}}),
+                        target, "The cover image was not created. Check that the time is inside the video");
 }
 
 void caption_photo(MediaWork& work, const fs::path& photo, pictures::Size size, const std::string& title,
                    const fs::path& target) {
     const std::vector<Title> titles = read_slide_captions({{"caption", title}}, {{}});
-    Studio studio{work};
-    const std::string copy = studio.prepare_video_copy(photo, "caption-source");
-    studio.draw(
-        {"-protocol_whitelist", "file,pipe", "-i", copy, "-vf", "null" + draw_titles(studio, titles, size)},
-        target, "Captioned photo was not created");
+    EngineSession engine{work};
+    const std::string copy = engine.prepare_video_copy(photo, "caption-source");
+    engine.render_frame({"-protocol_whitelist", "file,pipe", "-i", copy, "-vf",
+                         "null" + build_title_filters(engine, titles, size)},
+                        target, "Captioned photo was not created");
 }
 
 }  // namespace media

@@ -40,7 +40,7 @@ struct MediaWork {
     Speech speech{};                         // for captions
 
     // Transcript of the job's video. Cached, because it is the same for all output formats.
-    std::optional<std::vector<SpokenPiece>> heard{};
+    std::optional<std::vector<SpokenPiece>> transcript{};
 };
 
 struct MediaSource {

@@ -12,16 +12,16 @@ namespace media {
 namespace {
 
 constexpr double padding = 0.15;
-constexpr double shortest_cut = 0.05;
-constexpr double shortest_kept = 0.25;
+constexpr double min_cut = 0.05;
+constexpr double min_kept_span = 0.25;
 
 std::optional<double> read_number_after_marker(std::string_view line, std::string_view marker) {
-    const std::size_t place = line.find(marker);
-    if (place == line.npos) return std::nullopt;
-    const auto pieces = base::words(line.substr(place + marker.size()));
+    const std::size_t offset = line.find(marker);
+    if (offset == line.npos) return std::nullopt;
+    const auto pieces = base::words(line.substr(offset + marker.size()));
     if (pieces.empty()) return std::nullopt;
     const std::string_view piece = pieces.front().substr(0, pieces.front().find('|'));
-    return base::read_number<double>(piece);
+    return base::parse_number<double>(piece);
 }
 
 std::string build_pad_labels(std::string_view prefix, std::size_t count) {
@@ -53,20 +53,20 @@ std::vector<TimeSpan> parse_silence_log(std::string_view log, double duration) {
 }
 
 std::vector<TimeSpan> compute_kept_spans(const std::vector<TimeSpan>& silences, double duration) {
-    std::vector<TimeSpan> kept;
+    std::vector<TimeSpan> kept_spans;
     double position = 0;
     const auto keep_until = [&](double end) {
-        if (end - position >= shortest_kept) kept.push_back({position, end});
+        if (end - position >= min_kept_span) kept_spans.push_back({position, end});
     };
     for (const auto& [start, end] : silences) {
         const double cut_start = std::min(start + padding, end);
         const double cut_end = std::max(end - padding, cut_start);
-        if (cut_end - cut_start < shortest_cut) continue;
+        if (cut_end - cut_start < min_cut) continue;
         keep_until(cut_start);
         position = cut_end;
     }
     keep_until(duration);
-    return kept;
+    return kept_spans;
 }
 
 std::string build_cut_and_join_graph(const std::vector<TimeSpan>& spans) {
@@ -79,7 +79,7 @@ std::string build_cut_and_join_graph(const std::vector<TimeSpan>& spans) {
         graph += fmt::format(
             "[sv{0}]trim=start={1}:end={2},setpts=PTS-STARTPTS[v{0}];"
             "[sa{0}]atrim=start={1}:end={2},asetpts=PTS-STARTPTS[a{0}];",
-            i, write_seconds(spans[i].start), write_seconds(spans[i].end));
+            i, format_seconds(spans[i].start), format_seconds(spans[i].end));
     for (std::size_t i = 0; i < count; ++i)
         graph += fmt::format("[v{0}][a{0}]", i);
     return graph + fmt::format("concat=n={}:v=1:a=1[cv][ca]", count);

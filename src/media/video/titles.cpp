@@ -14,7 +14,7 @@ namespace media {
 
 namespace {
 
-constexpr std::size_t most_characters = 160;
+constexpr std::size_t max_characters = 160;
 
 int font_size(pictures::Size size) {
     return std::max(24, std::min(size.width, size.height) / 25);
@@ -25,12 +25,12 @@ std::size_t line_width(pictures::Size size) {
 }
 
 // Whether the character is an arrow, a symbol or an emoji that the font lacks.
-bool is_undrawable(char32_t c) {
+bool is_unsupported(char32_t c) {
     const bool is_sign = (c >= 0x2190 && c < 0x2200) || (c >= 0x2300 && c < 0x2C00 && c != U'◊');
     return c > 0xFFFF || is_sign || c == 0xFE0F;
 }
 
-// Whether Open Sans has the character. It covers the Latin, Greek and Cyrillic scripts.
+// Whether OpenBrowser Sans has the character. It covers the Latin, Greek and Cyrillic scripts.
 bool is_in_title_font(char32_t c) {
     return c < 0x0530 || (c >= 0x1E00 && c < 0x2E80) || (c >= 0xFB00 && c < 0xFB07);
 }
@@ -55,26 +55,26 @@ std::size_t width_of(std::string_view text) {
 }
 
 // Cuts off the part of a word that fits into a line. Adds a hyphen if the cut is between letters.
-std::string cut_off(std::string_view& word, std::size_t width) {
-    constexpr std::size_t shortest_rest = 3;
+std::string split_word(std::string_view& word, std::size_t width) {
+    constexpr std::size_t min_rest = 3;
     std::string part;
     char32_t last = 0;
-    for (std::size_t taken = 0; base::count_characters(word) > shortest_rest;) {
+    for (std::size_t used_width = 0; base::count_characters(word) > min_rest;) {
         std::string_view rest = word;
         const char32_t c = base::next_character(rest);
-        taken += width_of(c);
-        if (taken >= width && !part.empty()) break;
+        used_width += width_of(c);
+        if (used_width >= width && !part.empty()) break;
         part.append(word.substr(0, word.size() - rest.size()));
         word = rest;
         last = c;
     }
     std::string_view rest = word;
-    const bool parts_letters = is_in_title_font(last) && base::is_alphanumeric(last) &&
-                               base::is_alphanumeric(base::next_character(rest));
-    return parts_letters ? part + '-' : part;
+    const bool splits_letters = is_in_title_font(last) && base::is_alphanumeric(last) &&
+                                base::is_alphanumeric(base::next_character(rest));
+    return splits_letters ? part + '-' : part;
 }
 
-std::vector<std::string> lines_of(const std::vector<std::string_view>& words, std::size_t width) {
+std::vector<std::string> wrap_words(const std::vector<std::string_view>& words, std::size_t width) {
     std::vector<std::string> lines;
     for (std::string_view word : words) {
         if (!lines.empty() && width_of(lines.back()) + 1 + width_of(word) <= width) {
@@ -82,41 +82,41 @@ std::vector<std::string> lines_of(const std::vector<std::string_view>& words, st
             continue;
         }
         while (width_of(word) > width)
-            lines.push_back(cut_off(word, width));
+            lines.push_back(split_word(word, width));
         lines.emplace_back(word);
     }
     return lines;
 }
 
 void check_title(std::string_view title) {
-    if (base::count_characters(title) > most_characters)
+    if (base::count_characters(title) > max_characters)
         throw Failure{"Titles may contain at most 160 characters"};
     while (!title.empty())
-        if (is_undrawable(base::next_character(title)))
+        if (is_unsupported(base::next_character(title)))
             throw Failure{
                 "The current caption font does not support emoji. Use plain text for the rendered title"};
 }
 
-void add(std::vector<Title>& titles, std::string_view text, const std::optional<TimeSpan>& shown) {
+void add_title(std::vector<Title>& titles, std::string_view text, const std::optional<TimeSpan>& span) {
     if (base::trim(text).empty()) return;
     check_title(text);
-    titles.push_back({base::join_accents(text), shown});
+    titles.push_back({base::compose_accents(text), span});
 }
 
 }  // namespace
 
-std::vector<Title> read_slide_captions(const Json& options, const std::vector<TimeSpan>& pieces) {
+std::vector<Title> read_slide_captions(const Json& options, const std::vector<TimeSpan>& segment_times) {
     std::vector<Title> titles;
     const Json& each = base::member(options, "slideCaptions");
     if (!each.is_array()) {
-        add(titles, base::text(options, "caption"), std::nullopt);
+        add_title(titles, base::text(options, "caption"), std::nullopt);
         return titles;
     }
-    if (each.size() != pieces.size()) throw Failure{"Each slide needs its own title entry"};
-    for (std::size_t i = 0; i < pieces.size(); ++i) {
+    if (each.size() != segment_times.size()) throw Failure{"Each slide needs its own title entry"};
+    for (std::size_t i = 0; i < segment_times.size(); ++i) {
         if (!each[i].is_string()) throw Failure{"Slide title must be text"};
-        add(titles, each[i].get_ref<const std::string&>(),
-            pieces.size() > 1 ? std::optional{pieces[i]} : std::nullopt);
+        add_title(titles, each[i].get_ref<const std::string&>(),
+                  segment_times.size() > 1 ? std::optional{segment_times[i]} : std::nullopt);
     }
     return titles;
 }
@@ -124,13 +124,13 @@ std::vector<Title> read_slide_captions(const Json& options, const std::vector<Ti
 std::string wrap_title(std::string_view title, pictures::Size size) {
     const std::vector<std::string_view> words = base::words(title);
     std::size_t width = line_width(size);
-    std::vector<std::string> lines = lines_of(words, width);
+    std::vector<std::string> lines = wrap_words(words, width);
     // Narrow the lines as far as their number and the longest word allow, to get similar lengths.
-    std::size_t longest = 0;
+    std::size_t longest_word = 0;
     for (const std::string_view word : words)
-        longest = std::max(longest, width_of(word));
-    while (--width >= longest) {
-        std::vector<std::string> narrower = lines_of(words, width);
+        longest_word = std::max(longest_word, width_of(word));
+    while (--width >= longest_word) {
+        std::vector<std::string> narrower = wrap_words(words, width);
         if (narrower.size() > lines.size()) break;
         lines = std::move(narrower);
     }
@@ -141,10 +141,10 @@ namespace {
 
 // Returns the title as a subtitle script, for letters that the title font lacks. As with captions, the engine
 // then joins and orders them and finds a font for each.
-std::string write_script(const Title& title, pictures::Size size) {
+std::string build_script(const Title& title, pictures::Size size) {
     constexpr double line_height = 1.36;  // relative to the font size; subtitle scripts measure fonts by it
     constexpr double always = 10'000;
-    const TimeSpan shown = title.shown.value_or(TimeSpan{0, always});
+    const TimeSpan span = title.span.value_or(TimeSpan{0, always});
     std::string text;
     for (const char c : wrap_title(title.text, size)) {
         if (c == '\n')
@@ -159,50 +159,51 @@ std::string write_script(const Title& title, pictures::Size size) {
         "Style: Title,{2},{3},&H00FFFFFF,&H59000000,&H00000000,4,0,16,8,0,0,{4},-1\n\n[Events]\n"
         "Format: Layer, Start, End, Style, Text\nDialogue: 0,{5},{6},Title,{7}\n",
         size.width, size.height, caption_font, std::lround(font_size(size) * line_height),
-        std::lround(size.height * 0.12), write_script_time(shown.start), write_script_time(shown.end), text);
+        std::lround(size.height * 0.12), format_script_time(span.start), format_script_time(span.end), text);
 }
 
 // Fails if no font has all letters of the title. The engine looks for fonts only when it draws, so this
 // renders a frame from the middle of the time in which the title is shown.
-void check_fonts(Studio& studio, const Title& title, const std::string& filter) {
-    const TimeSpan shown = title.shown.value_or(TimeSpan{});
-    const std::string moment = write_seconds((shown.start + shown.end) / 2);
+void check_fonts(EngineSession& engine, const Title& title, const std::string& filter) {
+    const TimeSpan span = title.span.value_or(TimeSpan{});
+    const std::string moment = format_seconds((span.start + span.end) / 2);
     const std::string report =
-        studio.run({"-f", "lavfi", "-i", "color=s=64x64:d=0.1", "-vf",
+        engine.run({"-f", "lavfi", "-i", "color=s=64x64:d=0.1", "-vf",
                     fmt::format("setpts=PTS+{}/TB,{}", moment, filter), "-frames:v", "1", "-f", "null", "-"},
-                   Studio::info);
+                   EngineSession::info);
     if (report.find("failed to find any fallback with glyph") != std::string::npos)
         throw Failure{"No font on this computer has all letters of this title"};
 }
 
-std::string draw_with_other_fonts(Studio& studio, const Title& title, pictures::Size size,
-                                  const std::string& name) {
+std::string other_fonts_filter(EngineSession& engine, const Title& title, pictures::Size size,
+                               const std::string& name) {
     const std::string file = name + ".ass";
-    base::or_say("Cannot prepare caption", [&] { studio.write(file, write_script(title, size)); });
+    base::or_fail("Cannot prepare caption", [&] { engine.write(file, build_script(title, size)); });
     const std::string filter = fmt::format("ass={}:fontsdir={}", file, fonts_folder);
-    check_fonts(studio, title, filter);
+    check_fonts(engine, title, filter);
     return ',' + filter;
 }
 
-std::string draw_with_title_font(Studio& studio, const Title& title, pictures::Size size,
-                                 const std::string& name) {
+std::string title_font_filter(EngineSession& engine, const Title& title, pictures::Size size,
+                              const std::string& name) {
     if (!std::filesystem::exists(title_font)) throw Failure{"Caption font is unavailable"};
     // Passed in a file, so that the title can't contain filter syntax.
     const std::string file = name + ".txt";
-    base::or_say("Cannot prepare caption", [&] { studio.write(file, wrap_title(title.text, size)); });
+    base::or_fail("Cannot prepare caption", [&] { engine.write(file, wrap_title(title.text, size)); });
     return fmt::format(
         ",drawtext=fontfile={}:textfile={}:expansion=none:fontsize={}:line_spacing=6:fontcolor=white:"
         "box=1:boxcolor=black@0.65:boxborderw=16:x=(w-text_w)/2:y=h*0.12{}",
-        title_font, file, font_size(size), title.shown ? build_overlay_enable_expression(*title.shown) : "");
+        title_font, file, font_size(size), title.span ? build_overlay_enable_expression(*title.span) : "");
 }
 
 }  // namespace
 
-std::string draw_titles(Studio& studio, const std::vector<Title>& titles, pictures::Size size) {
+std::string build_title_filters(EngineSession& engine, const std::vector<Title>& titles,
+                                pictures::Size size) {
     std::string filters;
     for (std::size_t i = 0; i < titles.size(); ++i) {
-        const auto draw = is_in_title_font(titles[i].text) ? draw_with_title_font : draw_with_other_fonts;
-        filters += draw(studio, titles[i], size, fmt::format("caption-{}", i));
+        const auto build_filter = is_in_title_font(titles[i].text) ? title_font_filter : other_fonts_filter;
+        filters += build_filter(engine, titles[i], size, fmt::format("caption-{}", i));
     }
     return filters;
 }

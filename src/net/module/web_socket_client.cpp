@@ -6,7 +6,7 @@
 #include <boost/beast/ssl.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 
-#include "net/talk.h"
+#include "net/async_web_socket.h"
 #include "net/web_socket.h"
 
 namespace net {
@@ -17,25 +17,26 @@ namespace beast = boost::beast;
 namespace ssl = asio::ssl;
 using Secure = beast::ssl_stream<beast::tcp_stream>;
 
-ssl::context trust_of_this_computer() {
+ssl::context create_tls_context() {
     ssl::context context{ssl::context::tls_client};
     context.set_default_verify_paths();
     context.set_verify_mode(ssl::verify_peer);
     return context;
 }
 
-template <class Below>
-class Outgoing final : public Talk<Below> {
+template <class Transport>
+class ClientWebSocket final : public AsyncWebSocket<Transport> {
   public:
     template <class... Arguments>
-    explicit Outgoing(Arguments&&... arguments) : Talk<Below>(std::forward<Arguments>(arguments)...) {}
+    explicit ClientWebSocket(Arguments&&... arguments)
+        : AsyncWebSocket<Transport>(std::forward<Arguments>(arguments)...) {}
 
-    ~Outgoing() { close(); }
+    ~ClientWebSocket() { close(); }
 
-    void connect(const WebSocketRequest& request, const WebSocketPlace& place) {
+    void connect(const WebSocketRequest& request, const WebSocketEndpoint& endpoint) {
         std::exception_ptr failure;
         bool has_ended = false;
-        asio::co_spawn(this->context_, agree(request, place), [&](std::exception_ptr thrown) {
+        asio::co_spawn(this->context_, handshake(request, endpoint), [&](std::exception_ptr thrown) {
             failure = std::move(thrown);
             has_ended = true;
             this->context_.stop();  // after a refusal, run() would wait for the handshake timeout
@@ -50,31 +51,32 @@ class Outgoing final : public Talk<Below> {
 
     // Closes without a handshake, because the server may no longer respond.
     void close() override {
-        asio::post(this->context_, [this] { this->give_up(); });
+        asio::post(this->context_, [this] { this->drop_connection(); });
     }
 
   private:
-    asio::awaitable<void> agree(const WebSocketRequest& request, const WebSocketPlace& place) {
+    asio::awaitable<void> handshake(const WebSocketRequest& request, const WebSocketEndpoint& endpoint) {
         auto& stream = this->stream_;
         auto& connection = beast::get_lowest_layer(stream);
         asio::ip::tcp::resolver resolver{this->context_};
-        const auto places = co_await resolver.async_resolve(place.host, place.port, asio::use_awaitable);
-        connection.expires_after(request.connect_time);
-        co_await connection.async_connect(places, asio::use_awaitable);
+        const auto endpoints =
+            co_await resolver.async_resolve(endpoint.host, endpoint.port, asio::use_awaitable);
+        connection.expires_after(request.connect_timeout);
+        co_await connection.async_connect(endpoints, asio::use_awaitable);
         connection.socket().set_option(asio::ip::tcp::no_delay{true});
-        if constexpr (std::is_same_v<Below, Secure>) {
+        if constexpr (std::is_same_v<Transport, Secure>) {
             auto& secure = stream.next_layer();
-            ::SSL_set_tlsext_host_name(secure.native_handle(), place.host.c_str());
-            secure.set_verify_callback(ssl::host_name_verification{place.host});
+            ::SSL_set_tlsext_host_name(secure.native_handle(), endpoint.host.c_str());
+            secure.set_verify_callback(ssl::host_name_verification{endpoint.host});
             co_await secure.async_handshake(ssl::stream_base::client, asio::use_awaitable);
         }
         connection.expires_never();
         set_limits(request);
-        co_await stream.async_handshake(place.name, place.target, asio::use_awaitable);
+        co_await stream.async_handshake(endpoint.name, endpoint.target, asio::use_awaitable);
     }
 
     void set_limits(const WebSocketRequest& request) {
-        this->stream_.read_message_max(request.most_message);
+        this->stream_.read_message_max(request.max_message);
         this->stream_.set_option(
             websocket::stream_base::timeout{.handshake_timeout = std::chrono::seconds{10},
                                             .idle_timeout = std::chrono::seconds{60},
@@ -87,14 +89,15 @@ class Outgoing final : public Talk<Below> {
     }
 };
 
-std::shared_ptr<WebSocket> connect_web_socket(const WebSocketRequest& request, const WebSocketPlace& place) {
-    const auto connected = [&](auto talk) -> std::shared_ptr<WebSocket> {
-        talk->connect(request, place);
-        return talk;
+std::shared_ptr<WebSocket> connect_web_socket(const WebSocketRequest& request,
+                                              const WebSocketEndpoint& endpoint) {
+    const auto connected = [&](auto socket) -> std::shared_ptr<WebSocket> {
+        socket->connect(request, endpoint);
+        return socket;
     };
-    if (!place.is_secure) return connected(std::make_shared<Outgoing<beast::tcp_stream>>());
-    static ssl::context trust = trust_of_this_computer();
-    return connected(std::make_shared<Outgoing<Secure>>(trust));
+    if (!endpoint.is_secure) return connected(std::make_shared<ClientWebSocket<beast::tcp_stream>>());
+    static ssl::context tls_context = create_tls_context();
+    return connected(std::make_shared<ClientWebSocket<Secure>>(tls_context));
 }
 
 }  // namespace

@@ -9,27 +9,27 @@ namespace phone {
 
 namespace {
 
-std::vector<std::string> names() {
+std::vector<std::string> bundled_files() {
     std::vector<std::string> all{"", "manifest.webmanifest", "icon.svg", "icon-180.png", "icon-512.png"};
-    for (const char* const letters : {"latin", "latin-ext"})
+    for (const char* const subset : {"latin", "latin-ext"})
         for (const int weight : {400, 500, 600, 700, 800})
-            all.push_back(fmt::format("font/plus-jakarta-sans-{}-{}-normal.woff2", letters, weight));
+            all.push_back(fmt::format("font/plus-jakarta-sans-{}-{}-normal.woff2", subset, weight));
     return all;
 }
 
 // Returns host and port for the Content-Security-Policy: "relay.example:8080".
-std::string_view host_of(std::string_view address) {
-    const auto mark = address.find("://");
-    if (mark == std::string_view::npos) return {};
-    address.remove_prefix(mark + 3);
-    return address.substr(0, address.find('/'));
+std::string_view host_of(std::string_view url) {
+    const auto scheme_end = url.find("://");
+    if (scheme_end == std::string_view::npos) return {};
+    url.remove_prefix(scheme_end + 3);
+    return url.substr(0, url.find('/'));
 }
 
 }  // namespace
 
 PageBundle build_page_bundle(const Pages& pages, std::string_view relay) {
     PageBundle bundle{.files = Json::object()};
-    for (const std::string& name : names()) {
+    for (const std::string& name : bundled_files()) {
         const auto file = pages.find("/" + name);
         if (!file || file->status != 200) continue;
         bundle.files[name.empty() ? "app.html" : name] = {
@@ -41,18 +41,18 @@ PageBundle build_page_bundle(const Pages& pages, std::string_view relay) {
              {name, file["type"].get<std::string>(), file["b64"].get<std::string>()})
             lines.push_back(line);
     bundle.hash = base::sha256_hex(base::join(lines, "\n"));
-    constexpr const char* own_host = "connect-src 'self'";
+    constexpr const char* own_source = "connect-src 'self'";
     bundle.policy =
-        base::replace_all(pages.policy(), own_host, fmt::format("{} wss://{}", own_host, host_of(relay)));
+        base::replace_all(pages.policy(), own_source, fmt::format("{} wss://{}", own_source, host_of(relay)));
     return bundle;
 }
 
-std::string PageBundle::have_message() const {
-    return base::write_json({{"t", "bundle-have"}, {"hash", hash}});
+std::string PageBundle::announcement() const {
+    return base::serialize_json({{"t", "bundle-have"}, {"hash", hash}});
 }
 
 std::string PageBundle::message() const {
-    return base::write_json({{"t", "bundle"}, {"hash", hash}, {"files", files}, {"csp", policy}});
+    return base::serialize_json({{"t", "bundle"}, {"hash", hash}, {"files", files}, {"csp", policy}});
 }
 
 }  // namespace phone

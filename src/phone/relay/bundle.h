@@ -11,7 +11,7 @@ struct PageBundle {
     std::string hash;
     std::string policy;
 
-    std::string have_message() const;  // the hash; the relay then asks for the files if it lacks them
+    std::string announcement() const;  // the hash; the relay then asks for the files if it lacks them
     std::string message() const;       // the files
 };
 PageBundle build_page_bundle(const Pages& pages, std::string_view relay);

@@ -15,7 +15,7 @@ using store::Table;
 
 constexpr const char* row_id = "mobile-relay";
 
-bool can_be_used(const Json& pairing) {
+bool is_complete(const Json& pairing) {
     for (const char* const member : {"pair", "key", "secret"})
         if (!base::member(pairing, member).is_string()) return false;
     return true;
@@ -24,14 +24,14 @@ bool can_be_used(const Json& pairing) {
 }  // namespace
 
 Json pair_mobile_relay(Connection& db) {
-    const store::Record stored = store::load_needed(db, Table::settings, row_id);
-    if (stored && can_be_used(*stored)) return *stored;
+    const store::Record stored = store::load_record_strict(db, Table::settings, row_id);
+    if (stored && is_complete(*stored)) return *stored;
     Json pairing{{"id", row_id},
-                 {"pair", net::base64_for_addresses(base::random_bytes(18))},
-                 {"secret", net::base64_for_addresses(base::random_bytes(32))},
+                 {"pair", net::base64url(base::random_bytes(18))},
+                 {"secret", net::base64url(base::random_bytes(32))},
                  {"key", new_relay_key()},
                  {"enabled", false}};
-    if (const auto relay = net::relay()) pairing["server"] = *relay;
+    if (const auto relay = net::relay_url()) pairing["server"] = *relay;
     store::save_record(db, Table::settings, pairing);
     return pairing;
 }
@@ -43,15 +43,15 @@ Json set_relay_enabled(Connection& db, bool is_on) {
     return pairing;
 }
 
-void forget_relay(Connection& db) {
+void delete_relay_pairing(Connection& db) {
     store::delete_record(db, Table::settings, row_id);
 }
 
 std::string resolve_relay_server_address(const Json& pairing) {
-    std::string address = base::optional_text(pairing, "server").value_or(net::relay().value_or(""));
-    while (address.ends_with('/'))
-        address.pop_back();
-    return address;
+    std::string url = base::optional_text(pairing, "server").value_or(net::relay_url().value_or(""));
+    while (url.ends_with('/'))
+        url.pop_back();
+    return url;
 }
 
 }  // namespace phone

@@ -8,9 +8,9 @@
 #include "base/text.h"
 #include "net/http.h"
 #include "net/web_socket.h"
+#include "phone/relay/bounded_thread_pool.h"
 #include "phone/relay/bundle.h"
 #include "phone/relay/pairing.h"
-#include "phone/relay/workers.h"
 
 namespace phone {
 
@@ -18,10 +18,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int answered_at_once = 12;
-constexpr std::size_t most_message = 1 << 20;
-constexpr std::size_t most_unsent = 2 << 20;  // low, so that small responses can overtake large ones
-constexpr std::size_t is_large = 1 << 20;
+constexpr int parallel_requests = 12;
+constexpr std::size_t max_message = 1 << 20;
+constexpr std::size_t max_unsent = 2 << 20;  // low, so that small responses can overtake large ones
+constexpr std::size_t min_large_bytes = 1 << 20;
 
 std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_token& stop) {
     std::string address = resolve_relay_server_address(pairing);
@@ -35,10 +35,10 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
     const std::string url = fmt::format("{}/ws/pc?pair={}&ph={}", address, base::text(pairing, "pair"),
                                         base::sha256_hex(relay_public_key_text(pairing)));
     try {
-        return net::connect({.url = url,
-                             .headers = {{"Authorization", "Bearer " + secret}},
-                             .most_message = most_message,
-                             .stop = stop});
+        return net::open_web_socket({.url = url,
+                                     .headers = {{"Authorization", "Bearer " + secret}},
+                                     .max_message = max_message,
+                                     .stop = stop});
     } catch (const std::exception& failure) {
         throw Failure{fmt::format("Relay unreachable: {}", failure.what())};
     }
@@ -46,98 +46,101 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
 
 // Sends the response in pieces. Large ones are sent one at a time to save memory, because the relay may stop
 // reading. A GET request that has to wait drops its response and creates it again when its turn comes.
-HANDS_LOCKS_ON void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering,
-                           const Letter& letter, const std::stop_token& stop) {
-    std::unique_lock alone{large, std::defer_lock};
+NO_LOCK_CHECK void send_response(net::WebSocket& socket, std::mutex& large_mutex,
+                                 const RequestHandler& handler, const ReceivedRequest& received,
+                                 const std::stop_token& stop) {
+    std::unique_lock large_lock{large_mutex, std::defer_lock};
     // One image at a time, because creating it takes many times the memory of the response.
-    if (base::text(letter.request, "p").starts_with("/api/image?")) alone.lock();
-    std::string text = answer_relayed_request(answering, letter.request, stop);
-    if (alone && text.size() <= is_large) alone.unlock();
-    if (text.size() > is_large && !alone && !alone.try_lock()) {
-        const bool only_asks = !base::is_text(letter.request, "m", "POST");
-        if (only_asks) text = {};
-        alone.lock();
-        if (only_asks) text = answer_relayed_request(answering, letter.request, stop);
+    if (base::text(received.request, "p").starts_with("/api/image?")) large_lock.lock();
+    std::string text = answer_relayed_request(handler, received.request, stop);
+    if (large_lock && text.size() <= min_large_bytes) large_lock.unlock();
+    if (text.size() > min_large_bytes && !large_lock && !large_lock.try_lock()) {
+        const bool is_repeatable = !base::text_equals(received.request, "m", "POST");
+        if (is_repeatable) text = {};
+        large_lock.lock();
+        if (is_repeatable) text = answer_relayed_request(handler, received.request, stop);
     }
-    const std::string sealed = seal_for_phone(letter.key, std::move(text));
-    const std::string_view id = base::text(letter.request, "id");
-    for (std::size_t i = 0; i < count_pieces(sealed) && socket.wait_for_room(most_unsent); ++i)
-        socket.send(base::write_json({{"t", "msg"}, {"c", letter.phone}, {"d", piece_of(id, sealed, i)}}));
+    const std::string sealed = seal_for_phone(received.key, std::move(text));
+    const std::string_view id = base::text(received.request, "id");
+    for (std::size_t i = 0; i < count_pieces(sealed) && socket.wait_for_capacity(max_unsent); ++i)
+        socket.send(
+            base::serialize_json({{"t", "msg"}, {"c", received.phone}, {"d", piece_of(id, sealed, i)}}));
 }
 
 }  // namespace
 
 void Relay::start(const Json& pairing) {
-    const std::lock_guard held{switching_};
-    loop_ = {};
-    switch_to(true);
-    loop_ = std::jthread{[this, pairing](const std::stop_token& stop) { run(pairing, stop); }};
+    const std::lock_guard lock{switch_mutex_};
+    thread_ = {};
+    set_running(true);
+    thread_ = std::jthread{[this, pairing](const std::stop_token& stop) { keep_connected(pairing, stop); }};
 }
 
 void Relay::stop() {
-    const std::lock_guard held{switching_};
-    loop_.request_stop();  // not waited for: it may still be looking up the relay's address
-    switch_to(false);
+    const std::lock_guard lock{switch_mutex_};
+    thread_.request_stop();  // not waited for: it may still be looking up the relay's address
+    set_running(false);
 }
 
-void Relay::switch_to(bool is_running) {
-    const std::lock_guard held{mutex_};
+void Relay::set_running(bool is_running) {
+    const std::lock_guard lock{mutex_};
     is_running_ = is_running;
     is_connected_ = false;
 }
 
 Json Relay::status() {
-    const std::lock_guard held{mutex_};
-    return {{"connected", is_connected_}, {"error", trouble_}, {"running", is_running_}};
+    const std::lock_guard lock{mutex_};
+    return {{"connected", is_connected_}, {"error", error_}, {"running", is_running_}};
 }
 
-void Relay::note_state(bool is_connected, std::optional<std::string> trouble) {
-    const std::lock_guard held{mutex_};
+void Relay::set_state(bool is_connected, std::optional<std::string> error) {
+    const std::lock_guard lock{mutex_};
     is_connected_ = is_connected && is_running_;
-    if (trouble) trouble_ = std::move(*trouble);
+    if (error) error_ = std::move(*error);
 }
 
-void Relay::run(const Json& pairing, const std::stop_token& stop) {
+void Relay::keep_connected(const Json& pairing, const std::stop_token& stop) {
     for (std::chrono::seconds pause = 2s;; pause = std::min<std::chrono::seconds>(2 * pause, 60s)) {
         try {
-            talk(pairing, stop);
+            run_connection(pairing, stop);
             pause = 2s;
-            note_state(false);
+            set_state(false);
         } catch (const std::exception& failure) {
-            if (!stop.stop_requested()) note_state(false, failure.what());
+            if (!stop.stop_requested()) set_state(false, failure.what());
         }
         if (!base::wait(pause, stop)) return;
     }
 }
 
-void Relay::talk(const Json& pairing, const std::stop_token& stop) {
+void Relay::run_connection(const Json& pairing, const std::stop_token& stop) {
     const std::shared_ptr<net::WebSocket> socket = connect(pairing, stop);
     const std::stop_callback closing{stop, [&] { socket->close(); }};
-    note_state(true, "");
+    set_state(true, "");
     const PageBundle bundle = build_page_bundle(pages_, resolve_relay_server_address(pairing));
-    socket->send(bundle.have_message());
-    Letters letters{decode_relay_key(pairing), std::string{base::text(pairing, "pair")}, taken_};
-    std::mutex large;
-    Workers workers{answered_at_once};
+    socket->send(bundle.announcement());
+    RequestReceiver receiver{decode_relay_key(pairing), std::string{base::text(pairing, "pair")},
+                             replay_guard_};
+    std::mutex large_mutex;
+    BoundedThreadPool workers{parallel_requests};
     while (const auto text = socket->receive()) {
-        const auto message = base::read_json(*text);
+        const auto message = base::parse_json(*text);
         if (!message) continue;
-        if (base::is_text(*message, "t", "bundle-need")) socket->send(bundle.message());
-        if (auto letter = letters.take(*message))
-            workers.add([&, letter = std::move(*letter)](const std::stop_token& ends) {
-                answer(*socket, large, answering_, letter, ends);
+        if (base::text_equals(*message, "t", "bundle-need")) socket->send(bundle.message());
+        if (auto received = receiver.receive(*message))
+            workers.add([&, received_request = std::move(*received)](const std::stop_token& worker_stop) {
+                send_response(*socket, large_mutex, handler_, received_request, worker_stop);
             });
     }
 }
 
-void leave_relay(const Json& pairing) {
+void unregister_from_relay(const Json& pairing) {
     try {
         net::send({.url = resolve_relay_server_address(pairing) + "/remove",
                    .method = "POST",
                    .headers = {{"Content-Type", "application/json"}},
-                   .body = base::write_json({{"pair", base::member(pairing, "pair")},
-                                             {"secret", base::member(pairing, "secret")}}),
-                   .time = 10s});
+                   .body = base::serialize_json({{"pair", base::member(pairing, "pair")},
+                                                 {"secret", base::member(pairing, "secret")}}),
+                   .timeout = 10s});
     } catch (const Failure&) {
         // The relay may no longer exist.
     }

@@ -12,7 +12,7 @@ namespace phone {
 namespace {
 
 constexpr std::size_t key_size = 32;
-constexpr std::size_t shortest_key = 24;  // earlier versions omitted leading zeros
+constexpr std::size_t min_key_size = 24;  // earlier versions omitted leading zeros
 constexpr std::size_t nonce_size = 12;
 constexpr std::size_t tag_size = 16;
 constexpr std::string_view protocol = "tavrel-relay-v1";
@@ -26,8 +26,8 @@ Secret::~Secret() {
 }
 
 Key decode_relay_key(const Json& pairing) {
-    std::string bytes = net::read_base64_for_addresses(base::text(pairing, "key")).value_or("");
-    if (shortest_key <= bytes.size() && bytes.size() < key_size)
+    std::string bytes = net::decode_base64url(base::text(pairing, "key")).value_or("");
+    if (min_key_size <= bytes.size() && bytes.size() < key_size)
         bytes.insert(0, key_size - bytes.size(), '\0');
     auto key = std::make_shared<const Secret>(std::move(bytes));
     if (!ciphers::module().public_key(key->bytes())) throw Failure{"Relay key damaged"};
@@ -35,37 +35,36 @@ Key decode_relay_key(const Json& pairing) {
 }
 
 std::string relay_public_key_text(const Json& pairing) {
-    return net::base64_for_addresses(
-        ciphers::module().public_key(decode_relay_key(pairing)->bytes()).value());
+    return net::base64url(ciphers::module().public_key(decode_relay_key(pairing)->bytes()).value());
 }
 
-Key derive_session_key(const Key& own, std::string_view pair, std::string_view phone) {
-    const auto other = net::read_base64_for_addresses(phone);
-    auto shared = other ? ciphers::module().shared_secret(own->bytes(), *other) : std::nullopt;
+Key derive_session_key(const Key& private_key, std::string_view pair_id, std::string_view phone) {
+    const auto other = net::decode_base64url(phone);
+    auto shared = other ? ciphers::module().shared_secret(private_key->bytes(), *other) : std::nullopt;
     if (!shared) return nullptr;
     const Secret secret{std::move(*shared)};
-    return std::make_shared<const Secret>(ciphers::module().derive_key(secret.bytes(), pair, protocol));
+    return std::make_shared<const Secret>(ciphers::module().derive_key(secret.bytes(), pair_id, protocol));
 }
 
 std::string seal_for_phone(const Key& key, std::string text) {
     std::string sealed = base::random_bytes(nonce_size);
-    sealed += ciphers::module().encipher(key->bytes(), sealed, text, to_phone);
+    sealed += ciphers::module().encrypt(key->bytes(), sealed, text, to_phone);
     std::string{}.swap(text);  // frees memory, as responses can be large
-    return net::base64_for_addresses(sealed);
+    return net::base64url(sealed);
 }
 
 std::optional<std::string> open_from_phone(const Key& key, std::string_view sealed) {
-    const auto bytes = net::read_base64_for_addresses(sealed);
+    const auto bytes = net::decode_base64url(sealed);
     if (!bytes || bytes->size() < nonce_size + tag_size) return std::nullopt;
     const std::string_view all = *bytes;
-    return ciphers::module().decipher(key->bytes(), all.substr(0, nonce_size), all.substr(nonce_size),
-                                      from_phone);
+    return ciphers::module().decrypt(key->bytes(), all.substr(0, nonce_size), all.substr(nonce_size),
+                                     from_phone);
 }
 
 std::string new_relay_key() {
     for (;;) {
-        const Secret drawn{base::random_bytes(key_size)};
-        if (ciphers::module().public_key(drawn.bytes())) return net::base64_for_addresses(drawn.bytes());
+        const Secret candidate{base::random_bytes(key_size)};
+        if (ciphers::module().public_key(candidate.bytes())) return net::base64url(candidate.bytes());
     }
 }
 

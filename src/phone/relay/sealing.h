@@ -28,7 +28,7 @@ Key decode_relay_key(const Json& pairing);
 std::string relay_public_key_text(const Json& pairing);
 
 // Returns the key that only this computer and the phone know, null if the phone's public key is invalid.
-Key derive_session_key(const Key& own, std::string_view pair, std::string_view phone);
+Key derive_session_key(const Key& private_key, std::string_view pair_id, std::string_view phone);
 
 // Encrypt and decrypt a message. open_from_phone() returns nullopt if it was altered or the key is wrong.
 std::string seal_for_phone(const Key& key, std::string text);

@@ -12,11 +12,11 @@ namespace phone {
 
 namespace {
 
-constexpr std::size_t length_of_mark = 32;
+constexpr std::size_t digest_length = 32;
 
-Json with_mark(Json approval, const Json& subject) {
-    const std::string seen = base::write_json({subject, approval});
-    approval["shown"] = base::sha256_hex(seen).substr(0, length_of_mark);
+Json with_digest(Json approval, const Json& subject) {
+    const std::string seen = base::serialize_json({subject, approval});
+    approval["shown"] = base::sha256_hex(seen).substr(0, digest_length);
     return approval;
 }
 
@@ -44,7 +44,7 @@ Json run_to_approve(const Json& task) {
     Json rights = base::members(task, {store::task::access, "accessNote", store::task::mode, "isolated",
                                        "mediaPreparation", store::task::work_folder});
     rights["byProgram"] = accounts::method_of(base::member(task, store::task::account)).decides == "program";
-    return with_mark({{"text", request_of(task)}, {"rights", std::move(rights)}}, base::member(task, "id"));
+    return with_digest({{"text", request_of(task)}, {"rights", std::move(rights)}}, base::member(task, "id"));
 }
 
 Json post_to_approve(const Json& post) {
@@ -53,11 +53,11 @@ Json post_to_approve(const Json& post) {
     approval["media"] = Json::array();
     for (const std::string& path : base::texts(post, "media"))
         approval["media"].push_back(shown_file(path));
-    return with_mark(std::move(approval), base::member(post, "id"));
+    return with_digest(std::move(approval), base::member(post, "id"));
 }
 
 void check_shown(const Json& approval, std::string_view shown) {
-    if (!base::is_text(approval, "shown", shown)) throw Failure{has_changed};
+    if (!base::text_equals(approval, "shown", shown)) throw Failure{changed_message};
 }
 
 }  // namespace phone

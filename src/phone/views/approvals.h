@@ -17,7 +17,7 @@ Json run_to_approve(const Json& task);
 Json post_to_approve(const Json& post);
 
 // Message with which check_shown() fails if the user has decided on other content.
-inline constexpr const char* has_changed = "This has changed meanwhile. Read it again before you decide";
+inline constexpr const char* changed_message = "This has changed meanwhile. Read it again before you decide";
 void check_shown(const Json& approval, std::string_view shown);
 
 }  // namespace phone

@@ -5,12 +5,12 @@
 namespace phone {
 
 // Returns the latest messages of an agent's chat, and the agent's work there.
-net::Answer chat(Computer& computer, const Request& request);
+net::ServerResponse chat(Computer& computer, const Request& request);
 
 // Returns the agent's latest chats.
 Json conversations(Computer& computer, const Request& request);
 
-// Returns `wish` if it is a chat of this agent, otherwise automation::own_chat().
-std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish);
+// Returns `requested_chat` if it is a chat of this agent, otherwise automation::find_user_chat().
+std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& requested_chat);
 
 }  // namespace phone

@@ -5,7 +5,7 @@
 #include "accounts/methods.h"
 #include "accounts/models.h"
 #include "base/failure.h"
-#include "runs/answering.h"
+#include "runs/chat_account.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
@@ -20,7 +20,7 @@ using store::Table;
 using Texts = std::vector<std::string>;
 
 bool is_usable(const Json& account) {
-    return base::is_text(account, "status", "connected") && accounts::method_of(account).agent;
+    return base::text_equals(account, "status", "connected") && accounts::method_of(account).agent;
 }
 
 // Leaves out "ultra", which some models list but no page offers.
@@ -30,7 +30,7 @@ Texts efforts_of(const Json& account, std::string_view model) {
     return efforts.empty() ? accounts::method_of(account).efforts : efforts;
 }
 
-bool has(const Texts& texts, std::string_view text) {
+bool contains(const Texts& texts, std::string_view text) {
     return text.empty() || std::ranges::count(texts, text) > 0;
 }
 
@@ -47,35 +47,35 @@ Json shown_account(const Json& account) {
             {"modelEfforts", efforts.is_object() ? efforts : Json::object()}};
 }
 
-Json chosen_for(Connection& db, std::string_view conversation) {
+Json saved_choice(Connection& db, std::string_view conversation) {
     return base::member(*store::load_organization(db, conversation), "chatChoice");
 }
 
-Json shown_answering(Connection& db, const Json& agent, std::string_view conversation) {
-    const runs::Answering answering = runs::answering_in(db, agent, conversation);
-    const Record account = store::load_record(db, Table::accounts, answering.account);
-    return {{"accountId", answering.account},
+Json describe_chat_account(Connection& db, const Json& agent, std::string_view conversation) {
+    const runs::ChatAccount chat_account = runs::choose_chat_account(db, agent, conversation);
+    const Record account = store::load_record(db, Table::accounts, chat_account.account);
+    return {{"accountId", chat_account.account},
             {"name", account ? base::member(*account, "alias") : Json()},
-            {"model", answering.model}};
+            {"model", chat_account.model}};
 }
 
-Json checked_choice(Connection& db, const Json& wish) {
-    const std::string_view model = base::text(wish, "model");
-    const std::string_view effort = base::text(wish, "effort");
-    const Record account = store::load_needed(db, Table::accounts, base::text(wish, "accountId"));
+Json validate_choice(Connection& db, const Json& requested) {
+    const std::string_view model = base::text(requested, "model");
+    const std::string_view effort = base::text(requested, "effort");
+    const Record account = store::load_record_strict(db, Table::accounts, base::text(requested, "accountId"));
     if (!account || !is_usable(*account)) throw Failure{"Vyberte připojený účet."};
-    if (!has(accounts::list_account_models_for_phone(*account), model))
+    if (!contains(accounts::list_account_models_for_phone(*account), model))
         throw Failure{"Tento model účet nenabízí."};
-    if (!has(efforts_of(*account, model), effort)) throw Failure{"Tuto úroveň účet nepodporuje."};
+    if (!contains(efforts_of(*account, model), effort)) throw Failure{"Tuto úroveň účet nepodporuje."};
     return {{"accountId", (*account)["id"]}, {"model", model}, {"effort", effort}};
 }
 
 }  // namespace
 
-Json choices(Connection& db, const Request& request) {
+Json model_choices(Connection& db, const Request& request) {
     const std::string id = request.parameter("agent");
     const std::string conversation = request.parameter("conversation");
-    const Record agent = store::load_needed(db, Table::agents, id);
+    const Record agent = store::load_record_strict(db, Table::agents, id);
     if (!agent) throw Failure{"Agent nenalezen."};
     Json accounts = Json::array();
     for (const Record& account : store::load_records(db, Table::accounts))
@@ -85,18 +85,19 @@ Json choices(Connection& db, const Request& request) {
              {{"accountId", base::member(*agent, "accountId")},
               {"effort", base::member(*agent, "effort")},
               {"model", base::member(*agent, "model")}}},
-            {"answers", shown_answering(db, *agent, conversation)},
-            {"chosen", store::load_header_of(db, conversation, id) ? chosen_for(db, conversation) : Json()}};
+            {"answers", describe_chat_account(db, *agent, conversation)},
+            {"chosen",
+             store::load_agent_chat_header(db, conversation, id) ? saved_choice(db, conversation) : Json()}};
 }
 
-Json choose(Connection& db, const Request& request) {
+Json choose_model(Connection& db, const Request& request) {
     const std::string_view conversation = base::text(request.body, "conversationId");
     const std::string_view id = base::text(request.body, "agentId");
-    const Record agent = store::load_needed(db, Table::agents, id);
-    if (!agent || !store::load_header_of(db, conversation, id)) throw Failure{"Chat nenalezen."};
-    const Json choice = base::flag(request.body, "clear") ? Json() : checked_choice(db, request.body);
+    const Record agent = store::load_record_strict(db, Table::agents, id);
+    if (!agent || !store::load_agent_chat_header(db, conversation, id)) throw Failure{"Chat nenalezen."};
+    const Json choice = base::flag(request.body, "clear") ? Json() : validate_choice(db, request.body);
     store::patch_organization(db, conversation, {{"chatChoice", choice}});
-    return {{"chosen", choice}, {"answers", shown_answering(db, *agent, conversation)}};
+    return {{"chosen", choice}, {"answers", describe_chat_account(db, *agent, conversation)}};
 }
 
 }  // namespace phone

@@ -6,9 +6,9 @@ namespace phone {
 
 // Returns the accounts that can answer in a chat, with their models and effort levels, and the choice that
 // was made for this chat.
-Json choices(store::Connection& db, const Request& request);
+Json model_choices(store::Connection& db, const Request& request);
 
 // Saves the choice for a chat, or clears it.
-Json choose(store::Connection& db, const Request& request);
+Json choose_model(store::Connection& db, const Request& request);
 
 }  // namespace phone

@@ -12,7 +12,7 @@
 #include "base/members.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "knowledge/feeds/day.h"
+#include "knowledge/feeds/day_view.h"
 #include "phone/views/approvals.h"
 #include "planning/todos.h"
 #include "promotion/publishing/posts.h"
@@ -26,8 +26,8 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-std::string compact(const Json& record, const char* member, std::size_t most) {
-    return base::collapse(base::text(record, member), most);
+std::string compact(const Json& record, const char* member, std::size_t limit) {
+    return base::collapse_spaces(base::text(record, member), limit);
 }
 
 Json first_picture(const Json& post) {
@@ -37,7 +37,7 @@ Json first_picture(const Json& post) {
 }
 
 template <class Shown>
-std::string name_in(const store::KeptList<Shown>& list, std::string_view id) {
+std::string name_in(const store::CachedList<Shown>& list, std::string_view id) {
     const auto found = std::ranges::find_if(list, [&](const auto& one) { return one->id == id; });
     return found == list.end() ? "" : std::string{base::text((*found)->card, "name")};
 }
@@ -52,7 +52,7 @@ std::vector<std::string> times_of(const Json& schedule) {
 
 }  // namespace
 
-Json posts_that_wait(const Json& drafts) {
+Json draft_posts(const Json& drafts) {
     Json list = Json::array();
     for (const Json& post : drafts) {
         Json shown = base::members(post, {"id", "agentId", "channel", "at", "similar"});
@@ -66,7 +66,7 @@ Json posts_that_wait(const Json& drafts) {
 }
 
 Json planned_posts(Connection& db) {
-    Json overview = publishing::overview_of_posts(db);
+    Json overview = publishing::posts_overview(db);
     for (const char* const part : {"scheduled", "done"}) {
         for (Json& post : overview[part]) {
             post["image"] = first_picture(post);
@@ -76,10 +76,10 @@ Json planned_posts(Connection& db) {
     return overview;
 }
 
-Json limits_of_accounts(Connection& db) {
+Json account_limits(Connection& db) {
     Json list = Json::array();
     for (const Record& account : store::load_records(db, Table::accounts)) {
-        if (!base::is_text(*account, "status", "connected")) continue;
+        if (!base::text_equals(*account, "status", "connected")) continue;
         const accounts::Limits limits = accounts::read_limits(db, *account);
         if (limits.windows.empty()) continue;
         Json entry{{"limits", limits.windows}, {"plan", limits.plan}};
@@ -90,15 +90,15 @@ Json limits_of_accounts(Connection& db) {
     return list;
 }
 
-Json todo_list(Connection& db, const store::KeptList<ShownAgent>& agents,
-               const store::KeptList<ShownProject>& projects) {
-    constexpr std::size_t most = 300;
+Json todo_list(Connection& db, const store::CachedList<ShownAgent>& agents,
+               const store::CachedList<ShownProject>& projects) {
+    constexpr std::size_t limit = 300;
     constexpr std::int64_t two_days = 172'800;
     const std::int64_t since = std::max<std::int64_t>(base::now_seconds() - two_days, 0);
     Json list = Json::array();
     for (const Json& todo : planning::load_todos(db)) {
-        if (list.size() == most) break;
-        if (base::is_text(todo, "status", "done") && base::integer(todo, "doneAt", -1) < since) continue;
+        if (list.size() == limit) break;
+        if (base::text_equals(todo, "status", "done") && base::integer(todo, "doneAt", -1) < since) continue;
         const std::string_view owner = base::text(todo, "owner");
         Json shown = base::members(todo, {"id", "title", "due", "status"});
         shown.update({{"note", compact(todo, "note", 400)},
@@ -111,11 +111,11 @@ Json todo_list(Connection& db, const store::KeptList<ShownAgent>& agents,
     return list;
 }
 
-Json schedules_of_today(Connection& db) {
+Json todays_schedules(Connection& db) {
     const automation::Moment now = automation::moment_at(base::now_seconds());
     std::vector<std::pair<std::vector<std::string>, Json>> found;
     for (const Record& schedule : store::find_records(db, Table::settings, {.kind = "schedule"})) {
-        if (!automation::names_weekday(base::member(*schedule, "days"), now.weekday)) continue;
+        if (!automation::includes_weekday(base::member(*schedule, "days"), now.weekday)) continue;
         Json shown = base::members(*schedule, {"agentId", "everyMinutes", "id", "name", "until"});
         std::vector<std::string> times = times_of(*schedule);
         shown.update({{"paused", !base::flag(*schedule, "enabled")},
@@ -131,7 +131,7 @@ Json schedules_of_today(Connection& db) {
     return {{"date", now.date}, {"schedules", std::move(schedules)}};
 }
 
-std::string name_of_person(Connection& db) {
+std::string user_name(Connection& db) {
     const Record profile = store::load_record(db, Table::settings, "profile");
     const std::string_view name = profile ? base::text(*profile, "name") : std::string_view{};
     if (!base::trim(name).empty()) return std::string{name};
@@ -139,7 +139,7 @@ std::string name_of_person(Connection& db) {
     return known.is_string() ? known.get<std::string>() : "";
 }
 
-std::string name_of_computer() {
+std::string computer_name() {
     const char* name = std::getenv("COMPUTERNAME");
     if (!name) name = std::getenv("HOSTNAME");
     std::array<char, 256> own{};  // shells don't export HOSTNAME

@@ -9,7 +9,7 @@
 #include "base/time.h"
 #include "phone/personas.h"
 #include "phone/views/day.h"
-#include "phone/views/followed.h"
+#include "phone/views/incremental_response.h"
 #include "phone/views/work.h"
 #include "promotion/publishing/posts.h"
 #include "runs/routing.h"
@@ -25,10 +25,10 @@ using store::Connection;
 using store::Table;
 
 constexpr std::int64_t day = 86'400;
-constexpr std::size_t most_faces = 60;
+constexpr std::size_t max_avatars = 60;
 
-using Agents = store::KeptList<ShownAgent>;
-using Projects = store::KeptList<ShownProject>;
+using Agents = store::CachedList<ShownAgent>;
+using Projects = store::CachedList<ShownProject>;
 using Names = std::map<std::string, Json, std::less<>>;  // by id
 
 Names names_of(const Projects& projects) {
@@ -45,12 +45,12 @@ Names accents_of(const Json& personas) {
     return accents;
 }
 
-Json find(const Names& names, std::string_view id, Json otherwise) {
+Json find(const Names& names, std::string_view id, Json fallback) {
     const auto found = names.find(id);
-    return found == names.end() ? std::move(otherwise) : found->second;
+    return found == names.end() ? std::move(fallback) : found->second;
 }
 
-Json agent_cards(const Agents& agents, const Work& work, const Names& projects, const Names& accounts,
+Json agent_cards(const Agents& agents, const WorkOverview& work, const Names& projects, const Names& accounts,
                  const Names& accents) {
     Json cards = Json::array();
     for (const auto& agent : agents) {
@@ -70,7 +70,8 @@ Json agent_cards(const Agents& agents, const Work& work, const Names& projects, 
     return cards;
 }
 
-Json project_cards(const Projects& projects, const Work& work, const store::KeptList<ShownNote>& notes) {
+Json project_cards(const Projects& projects, const WorkOverview& work,
+                   const store::CachedList<ShownNote>& notes) {
     std::unordered_map<std::string_view, Json> by_project;
     for (const auto& note : notes) {
         Json& list = by_project.try_emplace(note->project, Json::array()).first->second;
@@ -79,9 +80,9 @@ Json project_cards(const Projects& projects, const Work& work, const store::Kept
     Json cards = Json::array();
     for (const auto& project : projects) {
         Json card = project->card;
-        card.update(work.about(*project));
-        const auto noted = by_project.find(project->id);
-        card["notes"] = noted == by_project.end() ? Json::array() : std::move(noted->second);
+        card.update(work.project_activity(*project));
+        const auto found = by_project.find(project->id);
+        card["notes"] = found == by_project.end() ? Json::array() : std::move(found->second);
         cards.push_back(std::move(card));
     }
     return cards;
@@ -89,9 +90,9 @@ Json project_cards(const Projects& projects, const Work& work, const store::Kept
 
 // Returns the accounts that can work for a new agent, which has no fixed account and asks before it acts. Not
 // every account supports that.
-Json accounts_for_asking(Connection& db) {
+Json list_ask_mode_accounts(Connection& db) {
     Json accounts = Json::array();
-    for (const std::string& id : runs::accounts_for_asking(db)) {
+    for (const std::string& id : runs::accounts_for_ask_mode(db)) {
         const store::Record account = store::load_record(db, Table::accounts, id);
         accounts.push_back(
             {{"alias", base::member(*account, "alias")}, {"decides", accounts::method_of(*account).decides}});
@@ -99,11 +100,11 @@ Json accounts_for_asking(Connection& db) {
     return accounts;
 }
 
-Json build(Computer& computer, ShownRuns& opened) {
+Json build_state(Computer& computer, RunCache& run_cache) {
     store::Workspace& workspace = computer.profile.workspace;
     const auto agents = shown_agents(workspace);
     const auto projects = shown_projects(workspace);
-    const Work work{workspace, opened, *agents};
+    const WorkOverview work{workspace, run_cache, *agents};
     const Json& personas = persona_list(computer.front_end);
     Json state{
         {"approvals", work.approvals()},
@@ -112,44 +113,44 @@ Json build(Computer& computer, ShownRuns& opened) {
         {"activity", work.activity()},
         {"results", work.results(std::max<std::int64_t>(base::now_seconds() - day, 0))},
         {"projects", project_cards(*projects, work, *shown_notes(workspace))},
-        {"avatars", avatar_choices(personas, most_faces)},
-        {"connection", {{"computer", name_of_computer()}, {"online", true}, {"version", platform::version}}}};
+        {"avatars", avatar_choices(personas, max_avatars)},
+        {"connection", {{"computer", computer_name()}, {"online", true}, {"version", platform::version}}}};
     Names accounts;
     Json drafts;
     {
         const auto db = workspace.lock();
         drafts = publishing::posts_to_approve(*db);
         state["promotion"] = planned_posts(*db);
-        state["limits"] = limits_of_accounts(*db);
+        state["limits"] = account_limits(*db);
         state["todos"] = todo_list(*db, *agents, *projects);
-        state["today"] = schedules_of_today(*db);
-        state["me"] = {{"name", name_of_person(*db)}};
+        state["today"] = todays_schedules(*db);
+        state["me"] = {{"name", user_name(*db)}};
         for (const store::Record& account : store::load_records(*db, Table::accounts))
             accounts.emplace(base::text(*account, "id"), base::member(*account, "alias"));
-        state["accountsForAsking"] = accounts_for_asking(*db);
+        state["accountsForAsking"] = list_ask_mode_accounts(*db);
     }
-    state["posts"] = posts_that_wait(drafts);
+    state["posts"] = draft_posts(drafts);
     state["agents"] = agent_cards(*agents, work, names_of(*projects), accounts, accents_of(personas));
-    opened.forget_others();
+    run_cache.evict_unused();
     return state;
 }
 
 // Adds how many permissions each run waits for, which the user gives at the computer. No record has this.
-Json with_questions(const Computer& computer, Json running) {
+Json with_open_approvals(const Computer& computer, Json running) {
     for (Json& run : running)
-        run["asks"] = base::is_text(run, "status", "running")
+        run["asks"] = base::text_equals(run, "status", "running")
                           ? tools::waiting_requests(computer.profile.folder, base::text(run, "id")).size()
                           : 0;
     return running;
 }
 
 // Cached response. Valid until a record is written or the minute ends, as it depends on date and time.
-struct Kept {
-    std::mutex making;
-    std::vector<std::uint64_t> state GUARDED_BY(making);
-    ShownRuns runs GUARDED_BY(making);
-    Json shown GUARDED_BY(making);
-    Followed home GUARDED_BY(making);
+struct CachedHome {
+    std::mutex mutex;
+    std::vector<std::uint64_t> state GUARDED_BY(mutex);
+    RunCache runs GUARDED_BY(mutex);
+    Json shown GUARDED_BY(mutex);
+    IncrementalResponse home GUARDED_BY(mutex);
 };
 
 std::vector<std::uint64_t> state_of(Connection& db) {
@@ -160,31 +161,31 @@ std::vector<std::uint64_t> state_of(Connection& db) {
     return state;
 }
 
-std::shared_ptr<Kept> kept(Connection& db) {
-    auto& kept = db.derived<std::shared_ptr<Kept>>();
-    if (!kept) kept = std::make_shared<Kept>();
-    return kept;
+std::shared_ptr<CachedHome> cached_home(Connection& db) {
+    auto& cached_home = db.cached<std::shared_ptr<CachedHome>>();
+    if (!cached_home) cached_home = std::make_shared<CachedHome>();
+    return cached_home;
 }
 
 }  // namespace
 
-net::Answer home(Computer& computer, const Request& request) {
+net::ServerResponse home(Computer& computer, const Request& request) {
     store::Workspace& workspace = computer.profile.workspace;
-    const std::shared_ptr<Kept> known = kept(*workspace.lock());
-    const std::lock_guard held{known->making};
+    const std::shared_ptr<CachedHome> cached = cached_home(*workspace.lock());
+    const std::lock_guard lock{cached->mutex};
     std::vector<std::uint64_t> state = state_of(*workspace.lock());
-    const bool is_new = state != known->state;
+    const bool is_new = state != cached->state;
     if (is_new) {
-        known->shown = build(computer, known->runs);
-        known->state = std::move(state);
+        cached->shown = build_state(computer, cached->runs);
+        cached->state = std::move(state);
     }
-    Json& shown = known->shown["running"];
-    Json running = with_questions(computer, shown);
+    Json& shown = cached->shown["running"];
+    Json running = with_open_approvals(computer, shown);
     if (is_new || running != shown) {
         shown = std::move(running);
-        known->home.renew(known->shown);
+        cached->home.update(cached->shown);
     }
-    return json(known->home.answer(request.parameter("have")));
+    return json_response(cached->home.changes_since(request.parameter("have")));
 }
 
 }  // namespace phone

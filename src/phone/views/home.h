@@ -5,6 +5,6 @@
 namespace phone {
 
 // Returns everything that the phone's start pages show.
-net::Answer home(Computer& computer, const Request& request);
+net::ServerResponse home(Computer& computer, const Request& request);
 
 }  // namespace phone

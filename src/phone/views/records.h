@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "store/kept_list.h"
+#include "store/cached_list.h"
 
 // The user's agents, projects and notes as the phone lists them. Their records contain pictures and long
 // texts, so each is read again only after a change.
@@ -29,9 +29,9 @@ struct ShownNote {
     std::string text;
 };
 
-std::shared_ptr<const store::KeptList<ShownAgent>> shown_agents(store::Workspace& workspace);
-std::shared_ptr<const store::KeptList<ShownProject>> shown_projects(store::Workspace& workspace);
-std::shared_ptr<const store::KeptList<ShownNote>> shown_notes(store::Workspace& workspace);
+std::shared_ptr<const store::CachedList<ShownAgent>> shown_agents(store::Workspace& workspace);
+std::shared_ptr<const store::CachedList<ShownProject>> shown_projects(store::Workspace& workspace);
+std::shared_ptr<const store::CachedList<ShownNote>> shown_notes(store::Workspace& workspace);
 
 std::string image_link(std::string_view path);
 

@@ -1,6 +1,6 @@
 #include "phone/views/runs.h"
 
-#include "agents/teams/answers.h"
+#include "agents/teams/lead_answers.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "phone/views/approvals.h"
@@ -16,9 +16,9 @@ namespace phone {
 
 namespace {
 
-constexpr std::size_t longest_name = 300;
-constexpr std::size_t longest_answer = 110;
-constexpr std::size_t longest_activity = 160;
+constexpr std::size_t max_name_length = 300;
+constexpr std::size_t max_answer_length = 110;
+constexpr std::size_t max_step_length = 160;
 
 Json first_image(const Json& images) {
     if (!images.is_array() || images.empty() || !base::member(images[0], "path").is_string()) return nullptr;
@@ -33,10 +33,11 @@ std::string name_of(store::Workspace& workspace, const store::QuickRecord& task)
         const store::Record schedule =
             store::load_record(*workspace.lock(), store::Table::settings, schedule_id);
         const std::string name =
-            schedule ? base::collapse(base::text(*schedule, "name"), longest_name) : std::string{};
+            schedule ? base::collapse_spaces(base::text(*schedule, "name"), max_name_length) : std::string{};
         if (!name.empty()) return name;
     }
-    return base::collapse(runs::name_of_run(*workspace.lock(), store::read_heading(task)), longest_name);
+    return base::collapse_spaces(runs::name_of_run(*workspace.lock(), store::read_heading(task)),
+                                 max_name_length);
 }
 
 // For a team's run, `conversation` is the chat in which the team was asked, because the chats of its members
@@ -44,15 +45,15 @@ std::string name_of(store::Workspace& workspace, const store::QuickRecord& task)
 ShownRun read_run(store::Workspace& workspace, const std::string& sealed) {
     const store::QuickRecord task{sealed};
     const std::string_view stage = task.text("teamStage");
-    const std::string answer = stage.empty() ? std::string{task.text("output")}
-                                             : teams::words_for_person(stage, task.text("output"));
+    const std::string answer =
+        stage.empty() ? std::string{task.text("output")} : teams::text_for_user(stage, task.text("output"));
     const Json origin = stage.empty() || answer.empty() ? Json() : task.value("originConversation");
-    const bool is_long = task.has_items(store::task::late_steps);
-    const Json activity = task.value(is_long ? store::task::late_steps : "activity");
+    const bool is_long = task.has_items(store::task::last_steps);
+    const Json activity = task.value(is_long ? store::task::last_steps : "activity");
     ShownRun shown{.id = task.value("id"),
                    .conversation = origin.is_string() ? origin : task.value("conversationId"),
                    .name = name_of(workspace, task),
-                   .answer = base::collapse(runs::read_aloud(answer), longest_answer),
+                   .answer = base::collapse_spaces(runs::to_plain_text(answer), max_answer_length),
                    .step = last_step(activity),
                    .image = first_image(task.value("generatedImages")),
                    .approval = nullptr};
@@ -76,21 +77,21 @@ Json last_step(const Json& steps) {
     if (!steps.is_array() || steps.empty() || !steps.back().is_object()) return nullptr;
     Json step = steps.back();
     step.erase("printed");
-    step["text"] = base::collapse(base::text(step, "text"), longest_activity);
+    step["text"] = base::collapse_spaces(base::text(step, "text"), max_step_length);
     return step;
 }
 
-const ShownRun& ShownRuns::open(store::Workspace& workspace, const Run& run) {
-    Opened& known = opened_[run->row];
-    if (known.run != run) known = {.run = run, .shown = load(workspace, run->row)};
-    known.is_used = true;
-    return known.shown;
+const ShownRun& RunCache::get(store::Workspace& workspace, const Run& run) {
+    Entry& entry = entries_[run->row];
+    if (entry.run != run) entry = {.run = run, .shown = load(workspace, run->row)};
+    entry.is_used = true;
+    return entry.shown;
 }
 
-void ShownRuns::forget_others() {
-    std::erase_if(opened_, [](const auto& one) { return !one.second.is_used; });
-    for (auto& [row, opened] : opened_)
-        opened.is_used = false;
+void RunCache::evict_unused() {
+    std::erase_if(entries_, [](const auto& one) { return !one.second.is_used; });
+    for (auto& [row, entry] : entries_)
+        entry.is_used = false;
 }
 
 }  // namespace phone

@@ -22,21 +22,21 @@ struct ShownRun {
 };
 
 // Cache of the runs that were shown last. Each is read again only after it was written.
-class ShownRuns {
+class RunCache {
   public:
     using Run = std::shared_ptr<const accounts::RunFigures>;
 
     // Returns the run, without data if its record is gone or damaged. Locks the workspace only while reading.
-    const ShownRun& open(store::Workspace& workspace, const Run& run);
-    void forget_others();  // drops those not opened since the last call
+    const ShownRun& get(store::Workspace& workspace, const Run& run);
+    void evict_unused();  // drops those not opened since the last call
 
   private:
-    struct Opened {
+    struct Entry {
         Run run;
         ShownRun shown;
         bool is_used = false;
     };
-    std::map<std::int64_t, Opened> opened_;
+    std::map<std::int64_t, Entry> entries_;
 };
 
 }  // namespace phone

@@ -10,13 +10,13 @@ namespace phone {
 
 namespace {
 
-constexpr std::size_t most_activity = 40;
-constexpr std::size_t most_results = 6;
+constexpr std::size_t max_activity = 40;
+constexpr std::size_t max_results = 6;
 
-std::int64_t begun(const ShownRuns::Run* run) {
+std::int64_t start_time(const RunCache::Run* run) {
     constexpr std::int64_t milliseconds = 1'000'000'000'000;
-    const std::int64_t told = run ? (*run)->created.value_or(0) : 0;
-    return told > milliseconds ? told / 1000 : told;
+    const std::int64_t stored = run ? (*run)->created.value_or(0) : 0;
+    return stored > milliseconds ? stored / 1000 : stored;
 }
 
 std::string_view shown_status(std::string_view status) {
@@ -24,67 +24,69 @@ std::string_view shown_status(std::string_view status) {
         {"queued", "running"}, {"running", "running"}, {"waiting-approval", "waiting"},
         {"completed", "done"}, {"failed", "failed"},   {"error", "failed"},
         {"blocked", "failed"}};
-    for (const auto& [told, shown] : words)
-        if (status == told) return shown;
+    for (const auto& [stored, shown] : words)
+        if (status == stored) return shown;
     return {};
 }
 
-std::string_view beginning(std::string_view text, std::size_t most) {
-    return base::first_characters(text, most);
+std::string_view shorten(std::string_view text, std::size_t max_length) {
+    return base::first_characters(text, max_length);
 }
 
 }  // namespace
 
-Work::Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList<ShownAgent>& agents)
-    : workspace_(workspace), opened_(opened), agents_(agents), all_(accounts::run_figures(workspace)) {
-    for (const ShownRuns::Run& one : *all_ | std::views::reverse) {
+WorkOverview::WorkOverview(store::Workspace& workspace, RunCache& run_cache,
+                           const store::CachedList<ShownAgent>& agents)
+    : workspace_(workspace), run_cache_(run_cache), agents_(agents), all_(accounts::run_figures(workspace)) {
+    for (const RunCache::Run& one : *all_ | std::views::reverse) {
         const Run run = &one;
         if (one->is_hidden || !one->purpose->is_work) continue;
         runs_.push_back(run);
-        OfAgent& agent = by_agent_[one->agent];
+        AgentRuns& agent = by_agent_[one->agent];
         // Many runs have the same second. The newest record comes first and counts as the latest.
-        if (!agent.latest || begun(run) > begun(agent.latest)) agent.latest = run;
+        if (!agent.latest || start_time(run) > start_time(agent.latest)) agent.latest = run;
         if (one->status == "waiting-approval" && !agent.waiting) agent.waiting = run;
         if (one->status == "running" && !agent.running) agent.running = run;
         agent.has_queued |= one->status == "queued";
         std::int64_t& latest = latest_of_project_[one->project];
-        latest = std::max(latest, begun(run));
+        latest = std::max(latest, start_time(run));
     }
     by_time_ = runs_;
-    std::ranges::stable_sort(by_time_, std::ranges::greater{}, begun);
+    std::ranges::stable_sort(by_time_, std::ranges::greater{}, start_time);
 }
 
-Work::OfAgent Work::of(std::string_view agent) const {
+WorkOverview::AgentRuns WorkOverview::runs_of(std::string_view agent) const {
     const auto found = by_agent_.find(agent);
-    return found == by_agent_.end() ? OfAgent{} : found->second;
+    return found == by_agent_.end() ? AgentRuns{} : found->second;
 }
 
-std::string_view Work::status_of(const ShownAgent& agent) const {
-    const OfAgent work = of(agent.id);
+std::string_view WorkOverview::status_of(const ShownAgent& agent) const {
+    const AgentRuns work = runs_of(agent.id);
     if (work.waiting) return "waiting";
     if (work.running) return "busy";
     if (work.has_queued) return "queued";
     return work.latest && shown_status((*work.latest)->status) == "failed" ? "failed" : "free";
 }
 
-Json Work::chats() const {
-    constexpr std::size_t longest = 90;
+Json WorkOverview::chats() const {
+    constexpr std::size_t max_preview_length = 90;
     std::vector<std::pair<std::int64_t, Json>> chats;
     for (const auto& agent : agents_) {
-        const OfAgent work = of(agent->id);
+        const AgentRuns work = runs_of(agent->id);
         if (!work.latest) continue;
-        const ShownRun& latest = open(work.latest);
+        const ShownRun& latest = load_run(work.latest);
         Json live;
-        const std::string preview{beginning(latest.answer.empty() ? latest.name : latest.answer, longest)};
-        if (work.running && !open(work.running).step.is_null())
-            live = beginning(base::text(open(work.running).step, "text"), longest);
-        const std::int64_t at = begun(work.latest);
+        const std::string preview{
+            shorten(latest.answer.empty() ? latest.name : latest.answer, max_preview_length)};
+        if (work.running && !load_run(work.running).step.is_null())
+            live = shorten(base::text(load_run(work.running).step, "text"), max_preview_length);
+        const std::int64_t at = start_time(work.latest);
         // With null, the phone opens the agent's own chat. A message must not become part of a report or of
         // an answer to a colleague.
         const auto chat = (*work.latest)->purpose->chat;
-        const bool is_apart = chat == store::Purpose::reports || chat == store::Purpose::colleagues;
+        const bool is_internal_chat = chat == store::Purpose::reports || chat == store::Purpose::colleagues;
         chats.emplace_back(at, Json{{"agentId", agent->id},
-                                    {"conversationId", is_apart ? Json() : latest.conversation},
+                                    {"conversationId", is_internal_chat ? Json() : latest.conversation},
                                     {"at", at},
                                     {"preview", preview},
                                     {"live", live}});
@@ -97,14 +99,15 @@ Json Work::chats() const {
 }
 
 template <class Show>
-Json Work::list(std::string_view status, std::string_view or_status, Show&& show) const {
+Json WorkOverview::list(std::string_view status, std::string_view or_status, Show&& show) const {
     Json list = Json::array();
     for (const Run run : runs_)
-        if ((*run)->status == status || (*run)->status == or_status) list.push_back(show(**run, open(run)));
+        if ((*run)->status == status || (*run)->status == or_status)
+            list.push_back(show(**run, load_run(run)));
     return list;
 }
 
-Json Work::approvals() const {
+Json WorkOverview::approvals() const {
     const std::string_view status = "waiting-approval";
     return list(status, status, [](const accounts::RunFigures& run, const ShownRun& shown) {
         return Json{{"id", shown.id},
@@ -116,53 +119,53 @@ Json Work::approvals() const {
     });
 }
 
-Json Work::running() const {
+Json WorkOverview::running() const {
     return list("running", "queued", [](const accounts::RunFigures& run, const ShownRun& shown) {
         return Json{{"id", shown.id},
                     {"agentId", run.agent},
                     {"conversationId", shown.conversation},
                     {"status", run.status},
-                    {"prompt", beginning(shown.name, 160)},
+                    {"prompt", shorten(shown.name, 160)},
                     {"last", base::text(shown.step, "text")},
                     {"step", shown.step}};
     });
 }
 
-Json Work::activity() const {
+Json WorkOverview::activity() const {
     Json list = Json::array();
     for (const Run run : by_time_) {
-        if (list.size() == most_activity) break;
+        if (list.size() == max_activity) break;
         const std::string_view status = shown_status((*run)->status);
         if (status.empty()) continue;
-        const ShownRun& shown = open(run);
+        const ShownRun& shown = load_run(run);
         list.push_back({{"id", shown.id},
                         {"agentId", (*run)->agent},
                         {"status", status},
-                        {"text", beginning(shown.name, 70)},
-                        {"at", begun(run)}});
+                        {"text", shorten(shown.name, 70)},
+                        {"at", start_time(run)}});
     }
     return list;
 }
 
-Json Work::results(std::int64_t since) const {
+Json WorkOverview::results(std::int64_t since) const {
     Json list = Json::array();
     for (const Run run : by_time_) {
-        if (list.size() == most_results || begun(run) <= since) break;
+        if (list.size() == max_results || start_time(run) <= since) break;
         if ((*run)->status != "completed") continue;
-        const ShownRun& shown = open(run);
+        const ShownRun& shown = load_run(run);
         if (shown.answer.empty()) continue;
         list.push_back({{"id", shown.id},
                         {"agentId", (*run)->agent},
                         {"conversationId", shown.conversation},
-                        {"title", beginning(shown.name, 34)},
+                        {"title", shorten(shown.name, 34)},
                         {"summary", shown.answer},
                         {"image", shown.image},
-                        {"at", begun(run)}});
+                        {"at", start_time(run)}});
     }
     return list;
 }
 
-Json Work::about(const ShownProject& project) const {
+Json WorkOverview::project_activity(const ShownProject& project) const {
     Json members = Json::array();
     Run waiting = nullptr;
     Run running = nullptr;
@@ -171,8 +174,8 @@ Json Work::about(const ShownProject& project) const {
     for (const auto& agent : agents_) {
         if (std::ranges::count(agent->projects, project.id) == 0) continue;
         members.push_back(agent->id);
-        const OfAgent work = of(agent->id);
-        latest = std::max(latest, begun(work.latest));
+        const AgentRuns work = runs_of(agent->id);
+        latest = std::max(latest, start_time(work.latest));
         waiting = std::max(waiting, work.waiting, std::less{});  // the newer one, as both point into `all_`
         running = std::max(running, work.running, std::less{});
     }

@@ -10,9 +10,10 @@
 namespace phone {
 
 // The work of all agents, from the cached figures of their runs. Reads only the records of shown runs.
-class Work {
+class WorkOverview {
   public:
-    Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList<ShownAgent>& agents);
+    WorkOverview(store::Workspace& workspace, RunCache& run_cache,
+                 const store::CachedList<ShownAgent>& agents);
 
     std::string_view status_of(const ShownAgent& agent) const;
     Json chats() const;  // one for each agent that has worked, latest first
@@ -23,28 +24,28 @@ class Work {
     Json results(std::int64_t since) const;
 
     // Returns what is going on in a project: {agents, last, lastAt}.
-    Json about(const ShownProject& project) const;
+    Json project_activity(const ShownProject& project) const;
 
   private:
-    using Run = const ShownRuns::Run*;  // points into `all_`
-    struct OfAgent {
+    using Run = const RunCache::Run*;  // points into `all_`
+    struct AgentRuns {
         Run latest = nullptr;
         Run waiting = nullptr;
         Run running = nullptr;
         bool has_queued = false;
     };
-    OfAgent of(std::string_view agent) const;
-    const ShownRun& open(Run run) const { return opened_.open(workspace_, *run); }
+    AgentRuns runs_of(std::string_view agent) const;
+    const ShownRun& load_run(Run run) const { return run_cache_.get(workspace_, *run); }
     template <class Show>
     Json list(std::string_view status, std::string_view or_status, Show&& show) const;
 
     store::Workspace& workspace_;
-    ShownRuns& opened_;
-    const store::KeptList<ShownAgent>& agents_;
+    RunCache& run_cache_;
+    const store::CachedList<ShownAgent>& agents_;
     const accounts::AllRuns all_;
     std::vector<Run> runs_;     // newest record first
     std::vector<Run> by_time_;  // the same runs, latest first
-    std::unordered_map<std::string_view, OfAgent> by_agent_;
+    std::unordered_map<std::string_view, AgentRuns> by_agent_;
     std::unordered_map<std::string_view, std::int64_t> latest_of_project_;
 };
 

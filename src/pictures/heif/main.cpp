@@ -5,11 +5,11 @@
 #include <dlfcn.h>
 #include <jpeglib.h>
 
-#include "platform/few_rights/few_rights.h"
+#include "platform/parser_sandbox/parser_sandbox.h"
 
 namespace {
 
-constexpr int unreadable = 1;
+constexpr int unreadable_exit_code = 1;
 
 // Returns a function of the system's libheif. Exits if that isn't installed; the app can then read all photos
 // except these.
@@ -17,7 +17,7 @@ template <class Function>
 Function* find(const char* name) {
     static void* const library = ::dlopen("libheif.so.1", RTLD_NOW);
     void* const found = library ? ::dlsym(library, name) : nullptr;
-    if (!found) std::exit(unreadable);
+    if (!found) std::exit(unreadable_exit_code);
     return reinterpret_cast<Function*>(found);
 }
 
@@ -31,7 +31,7 @@ struct Photo;
 struct Pixels;
 
 void check(const Outcome& outcome) {
-    if (outcome.code != 0) std::exit(unreadable);
+    if (outcome.code != 0) std::exit(unreadable_exit_code);
 }
 
 std::string profile_of(const Photo* photo) {
@@ -87,8 +87,8 @@ int main() {
     const auto rows = find<int(const Pixels*, int)>("heif_image_get_height");
     const auto plane = find<const unsigned char*(const Pixels*, int, int*)>("heif_image_get_plane_readonly");
 
-    const std::string file = few_rights::read_input();
-    few_rights::give_up_rights({.memory = std::size_t{4} << 30, .threads = true});
+    const std::string file = parser_sandbox::read_input();
+    parser_sandbox::enter_sandbox({.memory = std::size_t{4} << 30, .threads = true});
     Context* const context = make();
     check(read(context, file.data(), file.size(), nullptr));
     Photo* photo = nullptr;
@@ -97,6 +97,6 @@ int main() {
     check(decode(photo, &pixels, rgb, interleaved, nullptr));
     Rows found{columns(pixels, interleaved), rows(pixels, interleaved), 0, nullptr};
     found.first = plane(pixels, interleaved, &found.bytes);
-    if (!found.first) return unreadable;
+    if (!found.first) return unreadable_exit_code;
     write_jpeg(found, profile_of(photo));
 }

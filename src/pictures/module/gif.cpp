@@ -23,11 +23,11 @@ class GifSource : public DecodedSource {
         };
         gif_.reset(DGifOpen(&rest_, read, &error));
         if (!gif_) throw Failure{"Damaged GIF"};
-        full = size = {gif_->SWidth, gif_->SHeight};
-        held_whole = true;
+        full_size = size = {gif_->SWidth, gif_->SHeight};
+        is_fully_buffered = true;
     }
 
-    void start(const Wish&) override {
+    void start(const Options&) override {
         pixels.resize(row_bytes() * std::size_t(size.height));
         find_frame(gif_.get());
         read_frame(gif_.get());
@@ -58,31 +58,31 @@ class GifSource : public DecodedSource {
 
     void read_frame(GifFileType* gif) {
         const GifImageDesc& frame = gif->Image;
-        const ColorMapObject* const colours = frame.ColorMap ? frame.ColorMap : gif->SColorMap;
-        if (!colours || frame.Width <= 0) throw Failure{"Damaged GIF"};
+        const ColorMapObject* const colors = frame.ColorMap ? frame.ColorMap : gif->SColorMap;
+        if (!colors || frame.Width <= 0) throw Failure{"Damaged GIF"};
         std::vector<GifPixelType> row(static_cast<std::size_t>(frame.Width));
         constexpr std::pair<int, int> passes[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
         for (const auto& [first, step] : passes) {
             for (int y = frame.Interlace ? first : 0; y < frame.Height; y += frame.Interlace ? step : 1) {
                 check(DGifGetLine(gif, row.data(), frame.Width));
-                paint(row, *colours, frame.Left, frame.Top + y);
+                paint(row, *colors, frame.Left, frame.Top + y);
             }
             if (!frame.Interlace) return;
         }
     }
 
-    void paint(const std::vector<GifPixelType>& row, const ColorMapObject& colours, int left, int y) {
+    void paint(const std::vector<GifPixelType>& row, const ColorMapObject& colors, int left, int y) {
         if (y < 0 || y >= size.height) return;
         for (int i = 0; i < static_cast<int>(row.size()); ++i) {
             const int x = left + i;
             const int index = row[static_cast<std::size_t>(i)];
-            if (x < 0 || x >= size.width || index >= colours.ColorCount) continue;
-            const GifColorType& colour = colours.Colors[index];
+            if (x < 0 || x >= size.width || index >= colors.ColorCount) continue;
+            const GifColorType& color = colors.Colors[index];
             Byte* const pixel =
                 pixels.data() + (std::size_t(y) * std::size_t(size.width) + std::size_t(x)) * 3;
-            pixel[0] = colour.Red;
-            pixel[1] = colour.Green;
-            pixel[2] = colour.Blue;
+            pixel[0] = color.Red;
+            pixel[1] = color.Green;
+            pixel[2] = color.Blue;
         }
     }
 

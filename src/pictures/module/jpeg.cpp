@@ -10,16 +10,16 @@ namespace pictures {
 namespace {
 
 // A small file can request thousands of passes over a huge picture.
-constexpr int most_scans = 200;
-constexpr long most_memory = 512 << 20;
+constexpr int max_scans = 200;
+constexpr long max_memory = 512 << 20;
 
 class JpegSource : public Source {
   public:
     explicit JpegSource(std::string_view file) {
-        install_errors(errors_);
+        install_error_handlers(errors_);
         jpeg_.err = &errors_;
         jpeg_create_decompress(&jpeg_);
-        jpeg_.mem->max_memory_to_use = most_memory;
+        jpeg_.mem->max_memory_to_use = max_memory;
         try {
             read_header(file);
         } catch (...) {
@@ -29,17 +29,17 @@ class JpegSource : public Source {
     }
     ~JpegSource() override { jpeg_destroy_decompress(&jpeg_); }
 
-    void start(const Wish& wish) override {
+    void start(const Options& options) override {
         progress_.progress_monitor = [](j_common_ptr common) {
             const auto* const jpeg = reinterpret_cast<j_decompress_ptr>(common);
-            if (jpeg->input_scan_number > most_scans) throw Failure{"Too many scans"};
+            if (jpeg->input_scan_number > max_scans) throw Failure{"Too many scans"};
         };
         jpeg_.progress = &progress_;
-        const bool for_print = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
+        const bool is_cmyk = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
         const bool has_grey = jpeg_.jpeg_color_space == JCS_YCbCr || jpeg_.jpeg_color_space == JCS_GRAYSCALE;
-        if (wish.grey && has_grey) channels = 1;
-        jpeg_.out_color_space = for_print ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
-        while (jpeg_.scale_denom < 8 && wish.scale * 4 * jpeg_.scale_denom <= 1)
+        if (options.grey && has_grey) channels = 1;
+        jpeg_.out_color_space = is_cmyk ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
+        while (jpeg_.scale_denom < 8 && options.scale * 4 * jpeg_.scale_denom <= 1)
             jpeg_.scale_denom *= 2;
         jpeg_start_decompress(&jpeg_);
         size = {static_cast<int>(jpeg_.output_width), static_cast<int>(jpeg_.output_height)};
@@ -49,7 +49,7 @@ class JpegSource : public Source {
     const Byte* next_row() override {
         Byte* row = row_.data();
         jpeg_read_scanlines(&jpeg_, &row, 1);
-        if (jpeg_.out_color_space == JCS_CMYK) print_colours_to_rgb();
+        if (jpeg_.out_color_space == JCS_CMYK) convert_cmyk_to_rgb();
         return row;
     }
 
@@ -59,12 +59,12 @@ class JpegSource : public Source {
         jpeg_save_markers(&jpeg_, JPEG_APP0 + 1, 0xFFFF);
         jpeg_save_markers(&jpeg_, JPEG_APP0 + 2, 0xFFFF);
         jpeg_read_header(&jpeg_, TRUE);
-        full = size = {static_cast<int>(jpeg_.image_width), static_cast<int>(jpeg_.image_height)};
-        held_whole = jpeg_has_multiple_scans(&jpeg_);
+        full_size = size = {static_cast<int>(jpeg_.image_width), static_cast<int>(jpeg_.image_height)};
+        is_fully_buffered = jpeg_has_multiple_scans(&jpeg_);
         for (auto* marker = jpeg_.marker_list; marker && orientation == 1; marker = marker->next) {
             if (marker->marker == JPEG_APP0 + 1)
-                orientation =
-                    orientation_in({reinterpret_cast<const char*>(marker->data), marker->data_length});
+                orientation = parse_exif_orientation(
+                    {reinterpret_cast<const char*>(marker->data), marker->data_length});
         }
         Byte* bytes = nullptr;
         unsigned length = 0;
@@ -74,7 +74,7 @@ class JpegSource : public Source {
     }
 
     // Converts CMYK to RGB. Programs that write such files store the inks inverted.
-    void print_colours_to_rgb() {
+    void convert_cmyk_to_rgb() {
         for (std::size_t i = 0; i < std::size_t(size.width); ++i) {
             const int black = row_[4 * i + 3];
             for (std::size_t ink = 0; ink < 3; ++ink)
@@ -90,7 +90,7 @@ class JpegSource : public Source {
 
 }  // namespace
 
-void install_errors(jpeg_error_mgr& errors) {
+void install_error_handlers(jpeg_error_mgr& errors) {
     jpeg_std_error(&errors);
     errors.error_exit = [](j_common_ptr) { throw Failure{"Damaged JPEG"}; };
     errors.emit_message = [](j_common_ptr common, int) {

@@ -7,6 +7,6 @@
 namespace pictures {
 
 // Makes libjpeg report errors as exceptions.
-void install_errors(jpeg_error_mgr& errors);
+void install_error_handlers(jpeg_error_mgr& errors);
 
 }  // namespace pictures

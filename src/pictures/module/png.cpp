@@ -25,8 +25,8 @@ class PngSource : public DecodedSource {
     }
     ~PngSource() override { png_destroy_read_struct(&png_, &info_, nullptr); }
 
-    void start(const Wish& wish) override {
-        channels = wish.opacity ? 4 : 3;
+    void start(const Options& options) override {
+        channels = options.opacity ? 4 : 3;
         png_set_expand(png_);
         png_set_scale_16(png_);
         png_set_gray_to_rgb(png_);
@@ -38,8 +38,8 @@ class PngSource : public DecodedSource {
         png_read_update_info(png_, info_);
         const std::size_t row = row_bytes();
         if (png_get_rowbytes(png_, info_) != row) throw Failure{"Unknown PNG"};
-        pixels.resize(held_whole ? row * std::size_t(size.height) : row);
-        if (!held_whole) return;
+        pixels.resize(is_fully_buffered ? row * std::size_t(size.height) : row);
+        if (!is_fully_buffered) return;
         std::vector<Byte*> rows;
         for (std::size_t i = 0; i < std::size_t(size.height); ++i)
             rows.push_back(pixels.data() + i * row);
@@ -47,7 +47,7 @@ class PngSource : public DecodedSource {
     }
 
     const Byte* next_row() override {
-        if (held_whole) return DecodedSource::next_row();
+        if (is_fully_buffered) return DecodedSource::next_row();
         png_read_row(png_, pixels.data(), nullptr);
         return pixels.data();
     }
@@ -61,10 +61,10 @@ class PngSource : public DecodedSource {
             rest.remove_prefix(count);
         });
         png_read_info(png_, info_);
-        full = {static_cast<int>(png_get_image_width(png_, info_)),
-                static_cast<int>(png_get_image_height(png_, info_))};
-        size = full;
-        held_whole = png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE;
+        full_size = {static_cast<int>(png_get_image_width(png_, info_)),
+                     static_cast<int>(png_get_image_height(png_, info_))};
+        size = full_size;
+        is_fully_buffered = png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE;
         read_orientation();
         read_profile();
     }
@@ -73,7 +73,7 @@ class PngSource : public DecodedSource {
         png_bytep exif = nullptr;
         png_uint_32 length = 0;
         if (png_get_eXIf_1(png_, info_, &length, &exif) == 0) return;
-        orientation = orientation_in({reinterpret_cast<const char*>(exif), length});
+        orientation = parse_exif_orientation({reinterpret_cast<const char*>(exif), length});
     }
 
     void read_profile() {

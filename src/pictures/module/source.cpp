@@ -2,14 +2,14 @@
 
 namespace pictures {
 
-int orientation_in(std::string_view exif) {
+int parse_exif_orientation(std::string_view exif) {
     if (exif.starts_with(std::string_view{"Exif\0\0", 6})) exif.remove_prefix(6);
     const bool big_endian = exif.starts_with("MM");
     const auto number = [&](std::size_t at, std::size_t bytes) {
         std::uint32_t value = 0;
         for (std::size_t i = 0; i < bytes; ++i) {
-            const std::size_t place = big_endian ? at + i : at + bytes - 1 - i;
-            value = value << 8 | (place < exif.size() ? static_cast<Byte>(exif[place]) : 0U);
+            const std::size_t position = big_endian ? at + i : at + bytes - 1 - i;
+            value = value << 8 | (position < exif.size() ? static_cast<Byte>(exif[position]) : 0U);
         }
         return value;
     };

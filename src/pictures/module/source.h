@@ -14,22 +14,22 @@ namespace pictures {
 // damaged. The file's bytes must outlive this object.
 class Source {
   public:
-    struct Wish {
+    struct Options {
         bool grey;     // one channel, if that is faster than colors
         bool opacity;  // with opacity, if the picture has any
         double scale;  // needed scale; if faster, a reduced picture of at least twice this scale is decoded
     };
     virtual ~Source() = default;
 
-    virtual void start(const Wish& wish) = 0;  // begins to decode the pixels
-    virtual const Byte* next_row() = 0;        // from top to bottom; valid until the next call
+    virtual void start(const Options& options) = 0;  // begins to decode the pixels
+    virtual const Byte* next_row() = 0;              // from top to bottom; valid until the next call
 
-    Size full;                // size in the file
-    Size size;                // size of the decoded picture
-    int channels = 3;         // of the decoded picture
-    int orientation = 1;      // as EXIF numbers them
-    std::string profile;      // ICC profile; empty for sRGB
-    bool held_whole = false;  // whether the whole picture is in memory while it is read
+    Size full_size;                  // size in the file
+    Size size;                       // size of the decoded picture
+    int channels = 3;                // of the decoded picture
+    int orientation = 1;             // as EXIF numbers them
+    std::string profile;             // ICC profile; empty for sRGB
+    bool is_fully_buffered = false;  // whether the whole picture is in memory while it is read
 };
 
 // A picture that has to be decoded as a whole.
@@ -51,6 +51,6 @@ std::unique_ptr<Source> open_webp(std::string_view file);
 std::unique_ptr<Source> open_gif(std::string_view file);
 
 // Returns the orientation from the EXIF block, 1 (upright) if there is none.
-int orientation_in(std::string_view exif);
+int parse_exif_orientation(std::string_view exif);
 
 }  // namespace pictures

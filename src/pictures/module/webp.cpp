@@ -17,15 +17,16 @@ class WebpSource : public DecodedSource {
         if (!parts || !WebPDemuxGetFrame(parts.get(), 1, &frame)) throw Failure{"Damaged WebP"};
         first_ = frame.fragment;  // points into the file
         WebPDemuxReleaseIterator(&frame);
-        orientation = orientation_in(chunk(parts.get(), "EXIF"));
+        orientation = parse_exif_orientation(chunk(parts.get(), "EXIF"));
         profile = chunk(parts.get(), "ICCP");
-        if (!WebPGetInfo(first_.bytes, first_.size, &full.width, &full.height)) throw Failure{"Damaged WebP"};
-        size = full;
-        held_whole = true;
+        if (!WebPGetInfo(first_.bytes, first_.size, &full_size.width, &full_size.height))
+            throw Failure{"Damaged WebP"};
+        size = full_size;
+        is_fully_buffered = true;
     }
 
-    void start(const Wish& wish) override {
-        channels = wish.opacity ? 4 : 3;
+    void start(const Options& options) override {
+        channels = options.opacity ? 4 : 3;
         pixels.resize(row_bytes() * std::size_t(size.height));
         const auto decode = channels == 4 ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
         if (!decode(first_.bytes, first_.size, pixels.data(), pixels.size(), static_cast<int>(row_bytes())))

@@ -10,7 +10,7 @@ std::string write_jpeg(const Picture& picture, int quality) {
     jpeg_error_mgr errors{};
     Byte* buffer = nullptr;
     unsigned long length = 0;
-    install_errors(errors);
+    install_error_handlers(errors);
     jpeg.err = &errors;
     jpeg_create_compress(&jpeg);
     const std::unique_ptr<jpeg_compress_struct, void (*)(j_compress_ptr)> owner{&jpeg,

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "net/hosts.h"
 #include "promotion/cloud/storage.h"
-#include "promotion/connected/ask.h"
+#include "promotion/connected_accounts/api_calls.h"
 
 namespace cloud {
 
@@ -15,9 +15,9 @@ std::string checked_path(std::string_view path) {
     if (path == "/") return "";
     while (path.ends_with('/'))
         path.remove_suffix(1);
-    const std::vector<std::string_view> steps = base::split(path, '/');
-    if (!path.starts_with('/') || path.size() > 1800 || std::ranges::count(steps, ".") > 0 ||
-        std::ranges::count(steps, "..") > 0 ||
+    const std::vector<std::string_view> segments = base::split(path, '/');
+    if (!path.starts_with('/') || path.size() > 1800 || std::ranges::count(segments, ".") > 0 ||
+        std::ranges::count(segments, "..") > 0 ||
         path.find_first_of(std::string_view{"\r\n\\\0", 4}) != path.npos)
         throw Failure{"Use an absolute Dropbox folder path"};
     return std::string{path};
@@ -32,7 +32,8 @@ bool is_within(const std::string& folder, const std::string& path) {
 }
 
 net::Request request(const Source& source, const char* path, const Json& body) {
-    return connected::request_with_json(std::string{net::outside("dropbox")} + path, source.token, body);
+    return connected_accounts::authorized_json_request(std::string{net::service_origin("dropbox")} + path,
+                                                       source.token, body);
 }
 
 Json find(const Source& source, const std::string& id) {
@@ -40,7 +41,8 @@ Json find(const Source& source, const std::string& id) {
     const std::string path = checked_path(id);
     if (!is_within(root, path)) throw Failure{"Dropbox item is outside the selected folder"};
     if (path.empty()) return {{".tag", "folder"}, {"path_lower", ""}};
-    return connected::ask(request(source, "/files/get_metadata", {{"path", path}}), no_metadata);
+    return connected_accounts::call_api(request(source, "/files/get_metadata", {{"path", path}}),
+                                        metadata_unavailable);
 }
 
 net::Request page(const Source& source, const std::string& folder, const std::optional<std::string>& cursor) {
@@ -59,12 +61,12 @@ bool is_inside(const Source& source, const Json& id) {
 }
 
 bool is_folder(const Json& item) {
-    return base::is_text(item, ".tag", "folder");
+    return base::text_equals(item, ".tag", "folder");
 }
 
 net::Request download(const Source& source, const std::string& id) {
-    net::Request request = connected::request_to(
-        std::string{net::outside("dropbox-files")} + "/files/download", source.token, "POST");
+    net::Request request = connected_accounts::authorized_request(
+        std::string{net::service_origin("dropbox-files")} + "/files/download", source.token, "POST");
     constexpr bool only_ascii = true;  // required in a header
     request.headers.emplace_back("Dropbox-API-Arg",
                                  Json{{"path", checked_path(id)}}.dump(-1, ' ', only_ascii));
@@ -79,14 +81,14 @@ std::string root(const Source&) {
 
 const Storage dropbox{.service = "dropbox",
                       .find = find,
-                      .page = page,
-                      .items = "entries",
-                      .next = next,
+                      .page_request = page,
+                      .items_member = "entries",
+                      .next_cursor = next,
                       .is_inside = is_inside,
-                      .id = "path_lower",
+                      .id_member = "path_lower",
                       .is_folder = is_folder,
-                      .download = download,
-                      .files_elsewhere = nullptr,
-                      .root = root};
+                      .download_request = download,
+                      .redirect_purpose = nullptr,
+                      .root_folder = root};
 
 }  // namespace cloud

@@ -1,15 +1,16 @@
 #include "net/form.h"
 #include "net/hosts.h"
 #include "promotion/cloud/storage.h"
-#include "promotion/connected/ask.h"
+#include "promotion/connected_accounts/api_calls.h"
 
 namespace cloud {
 
 namespace {
 
 net::Request request(const Source& source, const std::string& path, const net::Fields& query) {
-    return connected::request_to(
-        net::outside("google-drive") + ("/files" + path) + '?' + net::write_fields(query), source.token);
+    return connected_accounts::authorized_request(
+        net::service_origin("google-drive") + ("/files" + path) + '?' + net::encode_fields(query),
+        source.token);
 }
 
 net::Request metadata(const Source& source, const std::string& id) {
@@ -25,7 +26,7 @@ std::optional<std::string> parent(const Json& item) {
 }
 
 Json find(const Source& source, const std::string& id) {
-    return climb_to_root(source, id, metadata, parent);
+    return find_inside_root(source, id, metadata, parent);
 }
 
 net::Request page(const Source& source, const std::string& folder, const std::optional<std::string>& cursor) {
@@ -43,7 +44,7 @@ std::optional<std::string> next(const Json& page) {
 }
 
 bool is_folder(const Json& item) {
-    return base::is_text(item, "mimeType", "application/vnd.google-apps.folder");
+    return base::text_equals(item, "mimeType", "application/vnd.google-apps.folder");
 }
 
 net::Request download(const Source& source, const std::string& id) {
@@ -51,7 +52,8 @@ net::Request download(const Source& source, const std::string& id) {
 }
 
 std::string root(const Source& source) {
-    const Json item = connected::ask(request(source, "/root", {{"fields", "id"}}), no_root);
+    const Json item =
+        connected_accounts::call_api(request(source, "/root", {{"fields", "id"}}), root_unavailable);
     return std::string{base::text(item, "id")};
 }
 
@@ -59,14 +61,14 @@ std::string root(const Source& source) {
 
 const Storage google_drive{.service = "drive",
                            .find = find,
-                           .page = page,
-                           .items = "files",
-                           .next = next,
+                           .page_request = page,
+                           .items_member = "files",
+                           .next_cursor = next,
                            .is_inside = nullptr,
-                           .id = "id",
+                           .id_member = "id",
                            .is_folder = is_folder,
-                           .download = download,
-                           .files_elsewhere = nullptr,
-                           .root = root};
+                           .download_request = download,
+                           .redirect_purpose = nullptr,
+                           .root_folder = root};
 
 }  // namespace cloud

@@ -4,7 +4,7 @@
 
 namespace cloud {
 
-const Storage& storage_of(const Json& account, const char* refusal = "Choose a cloud media account");
+const Storage& storage_of(const Json& account, const char* error_message = "Choose a cloud media account");
 
 // Returns {id, name, folder, bytes} of an item. Returns nullopt for links to other places, and for files that
 // are not photos or videos.

@@ -21,19 +21,20 @@ struct Storage {
     // Returns the item if it is the selected folder or inside it, otherwise fails.
     Json (*find)(const Source& source, const std::string& id);
 
-    net::Request (*page)(const Source& source, const std::string& folder,
-                         const std::optional<std::string>& cursor);
-    const char* items;                                        // member of a page with the items
-    std::optional<std::string> (*next)(const Json& page);     // cursor of the next page
+    net::Request (*page_request)(const Source& source, const std::string& folder,
+                                 const std::optional<std::string>& cursor);
+    const char* items_member;  // member of a page with the items
+    std::optional<std::string> (*next_cursor)(const Json& page);
     bool (*is_inside)(const Source& source, const Json& id);  // null: all listed items are inside
 
-    const char* id;  // member that identifies an item
+    const char* id_member;  // member that identifies an item
     bool (*is_folder)(const Json& item);
 
-    net::Request (*download)(const Source& source, const std::string& id);
-    const char* files_elsewhere;  // allowed targets of a redirected download (net::handed_out); null: none
+    net::Request (*download_request)(const Source& source, const std::string& id);
+    // Allowed targets of a redirected download (net::allowed_service_url); null: none.
+    const char* redirect_purpose;
 
-    std::string (*root)(const Source& source);  // id of the account's top folder
+    std::string (*root_folder)(const Source& source);  // id of the account's top folder
 };
 
 extern const Storage google_drive;
@@ -45,11 +46,11 @@ const std::string& checked_id(const std::string& id);
 
 // Returns the item if following its parents leads to the selected folder, otherwise fails. For services whose
 // items name their parent.
-Json climb_to_root(const Source& source, const std::string& id,
-                   net::Request (*metadata)(const Source& source, const std::string& id),
-                   std::optional<std::string> (*parent)(const Json& item));
+Json find_inside_root(const Source& source, const std::string& id,
+                      net::Request (*metadata)(const Source& source, const std::string& id),
+                      std::optional<std::string> (*parent)(const Json& item));
 
-inline constexpr const char* no_metadata = "Cloud metadata unavailable";
-inline constexpr const char* no_root = "Cloud root unavailable";
+inline constexpr const char* metadata_unavailable = "Cloud metadata unavailable";
+inline constexpr const char* root_unavailable = "Cloud root unavailable";
 
 }  // namespace cloud

@@ -100,7 +100,7 @@ const Guide* find_guide(std::string_view topic) {
 }
 
 const Json& manifest() {
-    static const Json read = base::read_json(texts::manifest).value();
+    static const Json read = base::parse_json(texts::manifest).value();
     return read;
 }
 
@@ -110,7 +110,7 @@ const Json& signature() {
     return known_by;
 }
 
-std::string_view manners() {
+std::string_view general_instructions() {
     constexpr std::string_view line = "---\n";
     constexpr std::string_view skill = texts::skill;
     return skill.substr(skill.find(line, line.size()) + line.size());

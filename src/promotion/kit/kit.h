@@ -22,6 +22,6 @@ const Json& manifest();
 const Json& signature();
 
 // Returns the general instructions, which apply to every topic.
-std::string_view manners();
+std::string_view general_instructions();
 
 }  // namespace marketing

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "promotion/connected/accounts.h"
+#include "promotion/connected_accounts/accounts.h"
 #include "promotion/networks/requests.h"
 
 // Functions for channels that post through a connected account.
@@ -19,7 +19,8 @@ net::Request service_request(const Posting& posting, const Access& access, std::
                              const char* method = "GET");
 net::Request service_request(const Posting& posting, const Access& access, std::string url, const Json& body);
 
-// Returns an upload address from the service. Fails if it isn't allowed for this purpose (net::handed_out).
-std::string checked_address(std::string_view purpose, const std::string& address);
+// Returns an upload address from the service. Fails if it isn't allowed for this purpose
+// (net::allowed_service_url).
+std::string allowed_upload_url(std::string_view purpose, const std::string& given_url);
 
 }  // namespace networks

@@ -7,7 +7,7 @@ namespace networks {
 std::string post_to_facebook(const Posting& posting);
 std::string post_facebook_story(const Posting& posting);
 std::string check_facebook(store::Profile& profile, const Json& channel, const std::stop_token& stop);
-Json facebook_results(const Json& channel);
+Json read_facebook_statistics(const Json& channel);
 
 // Uploads a picture to the Page without publishing it and returns its id as sent by Facebook. Instagram
 // fetches pictures from there.

@@ -25,19 +25,19 @@ constexpr publishing::Network table[] = {
      .post = post_to_facebook,
      .post_story = post_facebook_story,
      .check = check_facebook,
-     .results = facebook_results},
+     .read_statistics = read_facebook_statistics},
     {.platform = "instagram",
      .post = post_to_instagram,
      .post_story = post_instagram_story,
      .check = check_instagram,
-     .results = instagram_results},
+     .read_statistics = read_instagram_statistics},
     {.platform = "x", .post = post_to_x, .check = check_x},
     {.platform = "tiktok", .post = post_to_tiktok, .check = check_tiktok},
     {.platform = "reddit", .post = post_to_reddit, .check = check_reddit},
     {.platform = "discord", .post = post_to_discord, .check = check_discord},
     {.platform = "email", .post = send_email, .check = check_email},
-    {.platform = "gmail", .post = draft_in_gmail, .check = check_account},
-    {.platform = "outlook", .post = draft_in_outlook, .check = check_account},
+    {.platform = "gmail", .post = save_gmail_draft, .check = check_account},
+    {.platform = "outlook", .post = save_outlook_draft, .check = check_account},
     {.platform = "youtube", .post = post_to_youtube, .check = check_account},
     {.platform = "linkedin", .post = post_to_linkedin, .check = check_account},
 };
@@ -48,12 +48,12 @@ std::span<const publishing::Network> all() {
     return table;
 }
 
-Json read_results(const promotion::Library& library, const Json& channel) {
+Json read_post_statistics(const promotion::WorkspaceAccess& workspace, const Json& channel) {
     const auto* const network =
         std::ranges::find(table, base::text(channel, "platform"), &publishing::Network::platform);
-    if (network == std::end(table) || !network->results)
+    if (network == std::end(table) || !network->read_statistics)
         throw Failure{"Results exist for Facebook and Instagram channels"};
-    return publishing::signed_in(library, channel, [&] { return network->results(channel); });
+    return publishing::run_signed_in(workspace, channel, [&] { return network->read_statistics(channel); });
 }
 
 }  // namespace networks

@@ -11,6 +11,6 @@ namespace networks {
 std::span<const publishing::Network> all();
 
 // Returns statistics of a channel's latest posts, whoever published them.
-Json read_results(const promotion::Library& library, const Json& channel);
+Json read_post_statistics(const promotion::WorkspaceAccess& workspace, const Json& channel);
 
 }  // namespace networks

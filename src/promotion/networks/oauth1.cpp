@@ -10,7 +10,7 @@
 
 namespace networks {
 
-std::string sign_request(const Keys& keys, std::string_view method, std::string_view address,
+std::string sign_request(const Keys& keys, std::string_view method, std::string_view url,
                          const net::Fields& query, const std::string& nonce, std::int64_t time) {
     using net::percent_encode;
     net::Fields signing{{"oauth_consumer_key", keys.app},
@@ -29,7 +29,7 @@ std::string sign_request(const Keys& keys, std::string_view method, std::string_
         pairs.push_back(name + '=' + value);
 
     const std::string signed_text =
-        fmt::format("{}&{}&{}", method, percent_encode(address), percent_encode(base::join(pairs, "&")));
+        fmt::format("{}&{}&{}", method, percent_encode(url), percent_encode(base::join(pairs, "&")));
     const std::string key = percent_encode(keys.app_secret) + '&' + percent_encode(keys.token_secret);
     signing.emplace_back("oauth_signature", base::base64(ciphers::module().hmac_sha1(key, signed_text)));
 

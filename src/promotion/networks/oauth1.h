@@ -12,8 +12,8 @@ struct Keys {
     std::string token_secret;
 };
 
-// Returns the `Authorization` header of a request (RFC 5849). `address` doesn't include the query.
-std::string sign_request(const Keys& keys, std::string_view method, std::string_view address,
+// Returns the `Authorization` header of a request (RFC 5849). `url` doesn't include the query.
+std::string sign_request(const Keys& keys, std::string_view method, std::string_view url,
                          const net::Fields& query, const std::string& nonce, std::int64_t time);
 
 }  // namespace networks

@@ -11,29 +11,31 @@ namespace networks {
 namespace {
 
 // Returns an access token. Reddit issues no new API logins, so only channels of earlier versions have one.
-std::string sign_in(const Json& credentials, const std::stop_token& stop) {
+std::string request_access_token(const Json& credentials, const std::stop_token& stop) {
     const auto text = [&](const char* name) { return std::string{base::text(credentials, name)}; };
-    net::Request request = publishing::request_to(address("reddit-page", "/api/v1/access_token"), "POST");
+    net::Request request =
+        publishing::create_request(service_url("reddit-page", "/api/v1/access_token"), "POST");
     request.headers = {
         {"User-Agent", publishing::reddit_user_agent(credentials)},
         {"Authorization", "Basic " + base::base64(text("clientId") + ':' + text("clientSecret"))}};
     request.stop = stop;
-    give_fields({{"grant_type", "password"}, {"username", text("username")}, {"password", text("password")}},
-                request);
+    set_form_body(
+        {{"grant_type", "password"}, {"username", text("username")}, {"password", text("password")}},
+        request);
     const auto token =
-        base::optional_text(ask(std::move(request), {"Reddit", "Reddit sign-in"}), "access_token");
+        base::optional_text(call_api(std::move(request), {"Reddit", "Reddit sign-in"}), "access_token");
     if (!token) throw Failure{"Reddit did not accept the app or the password"};
     return *token;
 }
 
 net::Headers headers(const Json& credentials, const std::stop_token& stop) {
     return {{"User-Agent", publishing::reddit_user_agent(credentials)},
-            {"Authorization", "Bearer " + sign_in(credentials, stop)}};
+            {"Authorization", "Bearer " + request_access_token(credentials, stop)}};
 }
 
-std::string why_refused(const Json& errors) {
-    const bool is_told = errors[0].is_array() && errors[0].size() > 1 && errors[0][1].is_string();
-    return is_told ? errors[0][1].get<std::string>() : "unknown reason";
+std::string error_reason(const Json& errors) {
+    const bool has_reason = errors[0].is_array() && errors[0].size() > 1 && errors[0][1].is_string();
+    return has_reason ? errors[0][1].get<std::string>() : "unknown reason";
 }
 
 }  // namespace
@@ -41,21 +43,21 @@ std::string why_refused(const Json& errors) {
 std::string post_to_reddit(const Posting& posting) {
     const Json& credentials = posting.credentials();
     const std::string subreddit{publishing::subreddit(credentials)};
-    net::Request request = publishing::request_to(address("reddit", "/api/submit"), "POST");
+    net::Request request = publishing::create_request(service_url("reddit", "/api/submit"), "POST");
     request.headers = headers(credentials, posting.stop);
     request.stop = posting.stop;
-    give_fields({{"sr", subreddit},
-                 {"kind", "self"},
-                 {"title", std::string{base::text(posting.post, "title")}},
-                 {"text", posting.text()},
-                 {"api_type", "json"}},
-                request);
-    const Json reply = ask(std::move(request), {"Reddit", "Reddit post", true});
+    set_form_body({{"sr", subreddit},
+                   {"kind", "self"},
+                   {"title", std::string{base::text(posting.post, "title")}},
+                   {"text", posting.text()},
+                   {"api_type", "json"}},
+                  request);
+    const Json reply = call_api(std::move(request), {"Reddit", "Reddit post", true});
     const Json& answer = base::member(reply, "json");
     const Json& errors = base::array(answer, "errors");
-    if (!errors.empty()) throw Failure{fmt::format("Reddit refused the post: {}", why_refused(errors))};
+    if (!errors.empty()) throw Failure{fmt::format("Reddit refused the post: {}", error_reason(errors))};
     const auto url = base::optional_text(base::member(answer, "data"), "url");
-    return url ? *url : address("reddit-page", fmt::format("/r/{}/new/", subreddit));
+    return url ? *url : service_url("reddit-page", fmt::format("/r/{}/new/", subreddit));
 }
 
 std::string check_reddit(store::Profile&, const Json& channel, const std::stop_token& stop) {
@@ -63,10 +65,10 @@ std::string check_reddit(store::Profile&, const Json& channel, const std::stop_t
     const std::string subreddit{publishing::subreddit(credentials)};
     if (!publishing::can_post_to_reddit(credentials))
         return fmt::format("r/{} (drafts you submit yourself)", subreddit);
-    net::Request request = publishing::request_to(address("reddit", "/api/v1/me"));
+    net::Request request = publishing::create_request(service_url("reddit", "/api/v1/me"));
     request.headers = headers(credentials, stop);
     request.stop = stop;
-    const Json reply = ask(std::move(request), {"Reddit", "Reddit check"});
+    const Json reply = call_api(std::move(request), {"Reddit", "Reddit check"});
     return fmt::format("u/{} → r/{}", base::text(reply, "name", "?"), subreddit);
 }
 

@@ -2,32 +2,33 @@
 
 namespace networks {
 
-net::Request request_for(const Posting& posting, std::string url) {
-    net::Request request = publishing::request_to(std::move(url), "POST");
+net::Request post_request(const Posting& posting, std::string url) {
+    net::Request request = publishing::create_request(std::move(url), "POST");
     request.stop = posting.stop;
     return request;
 }
 
-net::Request with_fields(const Posting& posting, std::string url, const net::Fields& fields) {
-    net::Request request = request_for(posting, std::move(url));
-    give_fields(fields, request);
+net::Request fields_request(const Posting& posting, std::string url, const net::Fields& fields) {
+    net::Request request = post_request(posting, std::move(url));
+    set_form_body(fields, request);
     return request;
 }
 
-net::Request with_json(const Posting& posting, std::string url, const Json& body) {
-    net::Request request = request_for(posting, std::move(url));
+net::Request json_request(const Posting& posting, std::string url, const Json& body) {
+    net::Request request = post_request(posting, std::move(url));
     request.headers.emplace_back("Content-Type", "application/json");
-    request.body = base::write_json(body);
+    request.body = base::serialize_json(body);
     return request;
 }
 
-net::Request with_form(const Posting& posting, std::string url, net::Form form) {
-    net::Request request = request_for(posting, std::move(url));
-    std::move(form).give_to(request);
+net::Request form_request(const Posting& posting, std::string url, net::MultipartForm form) {
+    net::Request request = post_request(posting, std::move(url));
+    std::move(form).apply_to(request);
     return request;
 }
 
-void add_media(net::Form& form, std::string_view name, const MediaItem& item, const net::Part& content) {
+void add_media(net::MultipartForm& form, std::string_view name, const MediaItem& item,
+               const net::Part& content) {
     form.add_file(name, item.name(), item.type, content);
 }
 

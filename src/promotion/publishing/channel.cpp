@@ -43,8 +43,9 @@ std::vector<Record> load_channels(Connection& db) {
 }
 
 Record load_channel(Connection& db, std::string_view id) {
-    Record channel = load_needed(db, Table::settings, id);
-    if (!channel || !base::is_text(*channel, "kind", "publish-channel")) throw Failure{"Channel not found"};
+    Record channel = load_record_strict(db, Table::settings, id);
+    if (!channel || !base::text_equals(*channel, "kind", "publish-channel"))
+        throw Failure{"Channel not found"};
     return channel;
 }
 
@@ -53,8 +54,8 @@ std::optional<int> send_time(const Json& channel) {
     const std::string_view time = base::text(channel, "sendTime");
     const std::size_t colon = time.find(':');
     if (colon == std::string_view::npos) return std::nullopt;
-    const auto hour = base::read_number<int>(time.substr(0, colon));
-    const auto minute = base::read_number<int>(time.substr(colon + 1));
+    const auto hour = base::parse_number<int>(time.substr(0, colon));
+    const auto minute = base::parse_number<int>(time.substr(colon + 1));
     if (!hour || !minute || *hour < 0 || *hour > 23 || *minute < 0 || *minute > 59) return std::nullopt;
     return *hour * 60 + *minute;
 }
@@ -65,8 +66,8 @@ bool can_post_to_reddit(const Json& credentials) {
         [&](const char* key) { return !base::trim(base::text(credentials, key)).empty(); });
 }
 
-bool is_sent_by_hand(const Json& channel) {
-    return base::is_text(channel, "platform", "reddit") &&
+bool is_posted_manually(const Json& channel) {
+    return base::text_equals(channel, "platform", "reddit") &&
            !can_post_to_reddit(base::member(channel, "credentials"));
 }
 
@@ -93,30 +94,30 @@ std::string fingerprint_of_keys(const Json& channel) {
     Json values = Json::array();
     for (const std::string_view key : base::words(platform_of(channel).keys))
         values.push_back(base::member(base::member(channel, "credentials"), key));
-    return base::sha256_hex(base::write_json(values));
+    return base::sha256_hex(base::serialize_json(values));
 }
 
 bool save_tokens(Connection& db, const Json& channel, const Json& tokens) {
     const auto id = base::optional_text(channel, "id");
     if (!id) throw Failure{"Channel not found"};
-    const Record stored = load_needed(db, Table::settings, *id);
+    const Record stored = load_record_strict(db, Table::settings, *id);
     if (!stored) throw Failure{"Channel no longer exists"};
-    const std::string& place = platform_of(channel).tokens;
-    if (place.empty() || base::member(*stored, "platform") != channel["platform"] ||
+    const std::string& tokens_member = platform_of(channel).tokens;
+    if (tokens_member.empty() || base::member(*stored, "platform") != channel["platform"] ||
         fingerprint_of_keys(*stored) != fingerprint_of_keys(channel))
-        throw Failure{base::is_text(channel, "platform", "x")
+        throw Failure{base::text_equals(channel, "platform", "x")
                           ? "X authorization changed; try again with the current connection"
                           : "TikTok authorization changed; try again with the current connection"};
     Json changed = *stored;
-    changed["credentials"][place] = tokens;
+    changed["credentials"][tokens_member] = tokens;
     save_record(db, Table::settings, changed);
     return is_same_channel(*stored, channel);
 }
 
-std::vector<Record> social_channels(Connection& db, std::string_view project) {
+std::vector<Record> channels_with_statistics(Connection& db, std::string_view project) {
     std::vector<Record> channels = load_channels(db);
     std::erase_if(channels, [&](const Record& channel) {
-        return !base::flag(*channel, "enabled") || !base::is_text(*channel, "projectId", project) ||
+        return !base::flag(*channel, "enabled") || !base::text_equals(*channel, "projectId", project) ||
                !platform_of(*channel).hasStories;
     });
     return channels;
@@ -125,15 +126,15 @@ std::vector<Record> social_channels(Connection& db, std::string_view project) {
 void remove_channel(Connection& db, std::string_view id) {
     if (!id.starts_with(channel_prefix)) throw Failure{"Invalid channel"};
     store::Savepoint savepoint{db, "remove_channel"};
-    delete_for_person(db, Table::settings, id);
+    force_delete_record(db, Table::settings, id);
     for (const Record& agent : load_records(db, Table::agents)) {
-        const Json& given = base::array(*agent, "publishChannels");
-        Json kept = Json::array();
-        for (const Json& channel : given)
-            if (channel != id) kept.push_back(channel);
-        if (kept.size() == given.size()) continue;
+        const Json& assigned = base::array(*agent, "publishChannels");
+        Json remaining = Json::array();
+        for (const Json& channel : assigned)
+            if (channel != id) remaining.push_back(channel);
+        if (remaining.size() == assigned.size()) continue;
         Json changed = *agent;
-        changed["publishChannels"] = std::move(kept);
+        changed["publishChannels"] = std::move(remaining);
         save_record(db, Table::agents, changed);
     }
     savepoint.release();

@@ -33,7 +33,7 @@ std::optional<int> send_time(const Json& channel);  // earliest time for posts, 
 
 // Whether the app can post to Reddit, which requires an API login. Otherwise the user submits the posts.
 bool can_post_to_reddit(const Json& credentials);
-bool is_sent_by_hand(const Json& channel);
+bool is_posted_manually(const Json& channel);
 std::string_view subreddit(const Json& credentials LIFETIME_BOUND);  // without "r/"
 std::string reddit_user_agent(const Json& credentials);
 
@@ -49,7 +49,7 @@ std::string fingerprint_of_keys(const Json& channel);
 bool save_tokens(store::Connection& db, const Json& channel, const Json& tokens);
 
 // Returns the project's enabled channels on Facebook and Instagram, which provide statistics.
-std::vector<store::Record> social_channels(store::Connection& db, std::string_view project);
+std::vector<store::Record> channels_with_statistics(store::Connection& db, std::string_view project);
 
 // Validates and saves a channel from the page, which sends "saved" for each secret that it wasn't shown.
 // Returns the channel as the page may see it.

@@ -8,15 +8,15 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "pictures/fitting.h"
-#include "promotion/publishing/where_taken.h"
+#include "promotion/publishing/location_metadata.h"
 #include "publishing_texts.h"
 
 namespace publishing {
 
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Number, least, most, leastVideos, mostVideos,
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::MediaCount, least, most, leastVideos, mostVideos,
                                                 videoAlone, refusal)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Photo, megabytes, megapixels, tallest, widest)
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Together, megabytes, refusal)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::TotalSize, megabytes, refusal)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits, name, longest, longestTitle, paid, visible, hashtags,
                                                 usual, feed, story, picture, video, together)
 
@@ -28,11 +28,11 @@ const std::map<std::string, Limits, std::less<>>& table() {
 }
 
 bool is_story(const Json& post) {
-    return base::is_text(post, "placement", "story");
+    return base::text_equals(post, "placement", "story");
 }
 
 void replace_content(MediaItem& item, std::string_view bytes) {
-    base::or_say("Cannot copy selected media", [&] {
+    base::or_fail("Cannot copy selected media", [&] {
         if (::ftruncate(item.file.get(), 0) != 0 || ::lseek(item.file.get(), 0, SEEK_SET) != 0)
             throw Failure{"no room"};
         base::write_all(item.file.get(), bytes);
@@ -41,16 +41,17 @@ void replace_content(MediaItem& item, std::string_view bytes) {
 }
 
 // Adapts a photo to the network's limits. Videos, GIFs and unreadable files stay as they are.
-void make_fit(MediaItem& item, const Limits::Photo& takes, bool is_in_feed) {
+void fit_to_network(MediaItem& item, const Limits::Photo& limits, bool is_in_feed) {
     if (item.is_video() || item.type == "image/gif") return;
-    const auto jpeg = pictures::make_fit(item.bytes(0, item.size), {.bytes = takes.megabytes << 20,
-                                                                    .pixels = takes.megapixels * 1'000'000,
-                                                                    .tallest = is_in_feed ? takes.tallest : 0,
-                                                                    .widest = is_in_feed ? takes.widest : 0});
+    const auto jpeg =
+        pictures::fit_to_bounds(item.bytes(0, item.size), {.bytes = limits.megabytes << 20,
+                                                           .pixels = limits.megapixels * 1'000'000,
+                                                           .tallest = is_in_feed ? limits.tallest : 0,
+                                                           .widest = is_in_feed ? limits.widest : 0});
     if (!jpeg) return;
     replace_content(item, *jpeg);
     item.type = "image/jpeg";
-    item.called = item.path.stem().string() + ".jpg";
+    item.display_name = item.path.stem().string() + ".jpg";
 }
 
 }  // namespace
@@ -66,44 +67,45 @@ const Limits& limits_of(const Json& channel) {
     return known ? *known : none;
 }
 
-void check_words(const Json& channel, const Json& post) {
-    const Limits& takes = limits_of(channel);
+void check_text_length(const Json& channel, const Json& post) {
+    const Limits& limits = limits_of(channel);
     const std::size_t length = base::count_characters(base::text(post, "text"));
-    if (takes.longest > 0 && !takes.paid && length > takes.longest && !is_story(post))
+    if (limits.longest > 0 && !limits.paid && length > limits.longest && !is_story(post))
+        throw Failure{fmt::format("{} takes up to {} characters. This one has {}.", limits.name,
+                                  limits.longest, length)};
+    if (limits.longestTitle > 0 && base::count_characters(base::text(post, "title")) > limits.longestTitle)
         throw Failure{
-            fmt::format("{} takes up to {} characters. This one has {}.", takes.name, takes.longest, length)};
-    if (takes.longestTitle > 0 && base::count_characters(base::text(post, "title")) > takes.longestTitle)
-        throw Failure{fmt::format("{} takes titles of up to {} characters", takes.name, takes.longestTitle)};
+            fmt::format("{} takes titles of up to {} characters", limits.name, limits.longestTitle)};
 }
 
-void check_number_of_media(const Json& channel, const Json& post, const std::vector<MediaItem>& media) {
-    const Limits& takes = limits_of(channel);
-    const Limits::Number& number = is_story(post) ? takes.story : takes.feed;
+void check_media_count(const Json& channel, const Json& post, const std::vector<MediaItem>& media) {
+    const Limits& limits = limits_of(channel);
+    const Limits::MediaCount& allowed = is_story(post) ? limits.story : limits.feed;
     const auto videos = static_cast<std::size_t>(std::ranges::count_if(media, &MediaItem::is_video));
-    if (media.size() < number.least || media.size() > number.most || videos < number.leastVideos ||
-        videos > number.mostVideos)
-        throw Failure{number.refusal.empty() ? "A post can include at most four media files"
-                                             : number.refusal};
+    if (media.size() < allowed.least || media.size() > allowed.most || videos < allowed.leastVideos ||
+        videos > allowed.mostVideos)
+        throw Failure{allowed.refusal.empty() ? "A post can include at most four media files"
+                                              : allowed.refusal};
 }
 
-bool shows_all(const Json& channel, const std::vector<MediaItem>& media) {
+bool shows_all_media(const Json& channel, const std::vector<MediaItem>& media) {
     return media.size() < 2 || !limits_of(channel).feed.videoAlone ||
            std::ranges::none_of(media, &MediaItem::is_video);
 }
 
-std::vector<MediaItem> media_that_leaves(const std::filesystem::path& profile, const Json& channel,
-                                         const Json& post) {
+std::vector<MediaItem> prepare_outgoing_media(const std::filesystem::path& profile, const Json& channel,
+                                              const Json& post) {
     std::vector<MediaItem> media = open_media(profile, base::texts(post, "media"));
-    check_number_of_media(channel, post, media);
-    const Limits& takes = limits_of(channel);
-    std::uint64_t together = 0;
+    check_media_count(channel, post, media);
+    const Limits& limits = limits_of(channel);
+    std::uint64_t total_bytes = 0;
     for (MediaItem& item : media) {
-        forget_where_taken(item);
-        make_fit(item, takes.picture, !is_story(post));
-        together += item.size;
+        remove_location(item);
+        fit_to_network(item, limits.picture, !is_story(post));
+        total_bytes += item.size;
     }
-    if (takes.together.megabytes > 0 && together > takes.together.megabytes << 20)
-        throw Failure{takes.together.refusal};
+    if (limits.together.megabytes > 0 && total_bytes > limits.together.megabytes << 20)
+        throw Failure{limits.together.refusal};
     return media;
 }
 

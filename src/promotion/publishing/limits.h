@@ -14,7 +14,7 @@ namespace publishing {
 
 struct Limits {
     // Allowed number of pictures and videos, and the message for any other number.
-    struct Number {
+    struct MediaCount {
         std::size_t least = 0;
         std::size_t most = 4;
         std::size_t leastVideos = 0;
@@ -29,7 +29,7 @@ struct Limits {
         double tallest = 0;  // height divided by width, in a feed
         double widest = 0;   // width divided by height, in a feed
     };
-    struct Together {
+    struct TotalSize {
         std::uint64_t megabytes = 0;
         std::string refusal;
     };
@@ -41,26 +41,26 @@ struct Limits {
     std::size_t visible = 0;       // characters shown before "more"
     std::size_t hashtags = 0;      // maximum; 0 if there is no advice for this network
     std::string usual;             // recommended number of hashtags
-    Number feed;
-    Number story;
+    MediaCount feed;
+    MediaCount story;
     Photo picture;
     std::uint64_t video = 0;  // megabytes; some accounts may send more
-    Together together;        // for all attachments of an email
+    TotalSize together;       // for all attachments of an email
 };
 
 const Limits* find_limits(std::string_view platform);
 const Limits& limits_of(const Json& channel);  // no limits if the network is unknown
 
 // Fail if the channel's network would refuse the post, with the reason.
-void check_words(const Json& channel, const Json& post);
-void check_number_of_media(const Json& channel, const Json& post, const std::vector<MediaItem>& media);
+void check_text_length(const Json& channel, const Json& post);
+void check_media_count(const Json& channel, const Json& post, const std::vector<MediaItem>& media);
 
 // Whether the network will show all of a post's pictures and videos.
-bool shows_all(const Json& channel, const std::vector<MediaItem>& media);
+bool shows_all_media(const Json& channel, const std::vector<MediaItem>& media);
 
 // Returns a post's media exactly as they are sent: without the location where they were taken, and adapted to
 // the network's limits. An approval applies to this content. Fails with the reason if they can't be sent.
-std::vector<MediaItem> media_that_leaves(const std::filesystem::path& profile, const Json& channel,
-                                         const Json& post);
+std::vector<MediaItem> prepare_outgoing_media(const std::filesystem::path& profile, const Json& channel,
+                                              const Json& post);
 
 }  // namespace publishing

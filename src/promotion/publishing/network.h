@@ -27,7 +27,7 @@ struct Network {
     std::string_view platform;  // `platform` of its channels
 
     // Publishes the post at most once and returns its address. If the post may be published despite a
-    // failure, the failure has the kind `may_be_out` (reply.h).
+    // failure, the failure has the kind `may_be_published` (api_calls.h).
     std::string (*post)(const Posting& posting);
     std::string (*post_story)(const Posting& posting) = nullptr;  // null if there are no stories
 
@@ -36,7 +36,7 @@ struct Network {
 
     // Returns statistics of the channel's latest posts: {channel, platform, items, notice}. Null if the
     // network provides none.
-    Json (*results)(const Json& channel) = nullptr;
+    Json (*read_statistics)(const Json& channel) = nullptr;
 };
 
 }  // namespace publishing

@@ -3,7 +3,7 @@
 #include "base/members.h"
 #include "base/text.h"
 #include "promotion/publishing/channel.h"
-#include "promotion/publishing/earlier_posts.h"
+#include "promotion/publishing/duplicate_posts.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/sign_in.h"
 
@@ -15,19 +15,19 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_shown = 30;
+constexpr std::size_t max_listed = 30;
 
 std::vector<Record> find_posts(Connection& db, std::vector<std::string_view> statuses) {
     return find_records(db, Table::attachments, {.kind = "post", .statuses = std::move(statuses)});
 }
 
-std::int64_t planned(const Record& post) {
+std::int64_t planned_time(const Record& post) {
     return std::max<std::int64_t>(base::integer(*post, "at"), 0);
 }
 
-std::int64_t ended(const Record& post) {
+std::int64_t completion_time(const Record& post) {
     const std::int64_t sent = base::integer(*post, "sentAt", -1);
-    return sent >= 0 ? sent : planned(post);
+    return sent >= 0 ? sent : planned_time(post);
 }
 
 const Json& channel_of(const std::vector<Record>& channels, const Json& post) {
@@ -41,16 +41,16 @@ const Json& channel_of(const std::vector<Record>& channels, const Json& post) {
 Json summaries(const std::vector<Record>& channels, const std::vector<Record>& posts) {
     Json list = Json::array();
     for (const Record& post : posts) {
-        if (list.size() == most_shown) break;
+        if (list.size() == max_listed) break;
         Json summary = base::members(
             *post, {"id", "agentId", "channelId", "status", "at", "exact", "sentAt", "media", "url"});
         summary.update({{"text", ""}, {"error", nullptr}});
         const Json& channel = channel_of(channels, *post);
         summary["channel"] = base::member(channel, "name");
         summary["platform"] = base::member(channel, "platform");
-        for (const auto& [member, most] : {std::pair{"text", 1200}, std::pair{"error", 200}}) {
+        for (const auto& [member, max_length] : {std::pair{"text", 1200}, std::pair{"error", 200}}) {
             const auto text = base::optional_text(*post, member);
-            if (text) summary[member] = base::first_characters(*text, static_cast<std::size_t>(most));
+            if (text) summary[member] = base::first_characters(*text, static_cast<std::size_t>(max_length));
         }
         list.push_back(std::move(summary));
     }
@@ -59,20 +59,20 @@ Json summaries(const std::vector<Record>& channels, const std::vector<Record>& p
 
 }  // namespace
 
-Json overview_of_posts(Connection& db) {
+Json posts_overview(Connection& db) {
     const std::vector<Record> channels = load_channels(db);
     std::vector<Record> scheduled = find_posts(db, {"approved", "sending"});
-    std::ranges::stable_sort(scheduled, {}, planned);
+    std::ranges::stable_sort(scheduled, {}, planned_time);
     std::vector<Record> done = find_posts(db, {"rejected", "failed", "sent"});
-    std::ranges::stable_sort(done, std::ranges::greater{}, ended);
-    Json shown = Json::array();
+    std::ranges::stable_sort(done, std::ranges::greater{}, completion_time);
+    Json channel_list = Json::array();
     for (const Record& channel : channels) {
-        shown.push_back(
+        channel_list.push_back(
             base::members(*channel, {"id", "name", "platform", "enabled", "mode", "sendTime", "dailyLimit"}));
-        shown.back()["signedOut"] = is_signed_out(db, *channel);
-        shown.back()["byHand"] = is_sent_by_hand(*channel);
+        channel_list.back()["signedOut"] = is_signed_out(db, *channel);
+        channel_list.back()["byHand"] = is_posted_manually(*channel);
     }
-    return {{"channels", shown},
+    return {{"channels", channel_list},
             {"scheduled", summaries(channels, scheduled)},
             {"done", summaries(channels, done)}};
 }
@@ -80,7 +80,7 @@ Json overview_of_posts(Connection& db) {
 Json posts_to_approve(Connection& db) {
     const std::vector<Record> channels = load_channels(db);
     std::vector<Record> drafts = find_posts(db, {"draft"});
-    std::ranges::stable_sort(drafts, {}, planned);
+    std::ranges::stable_sort(drafts, {}, planned_time);
     Json list = Json::array();
     for (const Record& draft : drafts) {
         list.push_back(*draft);

@@ -18,9 +18,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_files = 4;
-constexpr std::uint64_t largest_file = 512ULL << 20;
-constexpr std::uint64_t most_together = 640ULL << 20;
+constexpr std::size_t max_files = 4;
+constexpr std::uint64_t max_file_bytes = 512ULL << 20;
+constexpr std::uint64_t max_total_bytes = 640ULL << 20;
 
 constexpr std::pair<std::string_view, const char*> types[] = {
     {".jpg", "image/jpeg"},  {".jpeg", "image/jpeg"}, {".png", "image/png"},       {".gif", "image/gif"},
@@ -28,16 +28,16 @@ constexpr std::pair<std::string_view, const char*> types[] = {
 
 // Checks all files before any is copied. The message names the wrong one.
 void check_sizes(const std::vector<std::string>& paths) {
-    if (paths.size() > most_files) throw Failure{"A post can include at most four media files"};
-    std::uint64_t together = 0;
+    if (paths.size() > max_files) throw Failure{"A post can include at most four media files"};
+    std::uint64_t total_bytes = 0;
     for (const std::string& path : paths) {
         media_type(path);
         struct stat status {};
         if (::stat(path.c_str(), &status) != 0) throw Failure{fmt::format("Media file not found: {}", path)};
         const auto size = static_cast<std::uint64_t>(status.st_size);
-        if (size > largest_file) throw Failure{fmt::format("Media file is too large: {}", path)};
-        together += size;
-        if (together > most_together)
+        if (size > max_file_bytes) throw Failure{fmt::format("Media file is too large: {}", path)};
+        total_bytes += size;
+        if (total_bytes > max_total_bytes)
             throw Failure{"The post's pictures and videos are too large together (640 MB at most)"};
     }
 }
@@ -50,28 +50,28 @@ struct stat status_of(int file) {
 
 // The original file, held open. Another program may start to write to it, which check_unchanged() detects.
 struct Original : MediaItem {
-    Original(const std::string& from, std::uint64_t& room) {
+    Original(const std::string& from, std::uint64_t& remaining_bytes) {
         path = from;
         type = media_type(from);
-        constexpr const char* unfit = "Media must be non-empty files within the post's size limit";
-        if (platform::is_being_written(from)) refuse();
+        constexpr const char* invalid_file = "Media must be non-empty files within the post's size limit";
+        if (platform::is_being_written(from)) throw_unreadable();
         // O_NONBLOCK, because opening a pipe without a writer would hang before its type is known.
         file.reset(::open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
-        if (!file && errno == ELOOP) throw Failure{unfit};
-        if (!file) refuse();
+        if (!file && errno == ELOOP) throw Failure{invalid_file};
+        if (!file) throw_unreadable();
         status = status_of(file.get());
         size = static_cast<std::uint64_t>(status.st_size);
-        if (!S_ISREG(status.st_mode) || size == 0 || size > std::min(largest_file, room))
-            throw Failure{unfit};
-        room -= size;
+        if (!S_ISREG(status.st_mode) || size == 0 || size > std::min(max_file_bytes, remaining_bytes))
+            throw Failure{invalid_file};
+        remaining_bytes -= size;
     }
     void check_unchanged() const {
         const struct stat now = status_of(file.get());
         if (now.st_size != status.st_size || now.st_mtim.tv_sec != status.st_mtim.tv_sec ||
             now.st_mtim.tv_nsec != status.st_mtim.tv_nsec)
-            refuse();
+            throw_unreadable();
     }
-    [[noreturn]] void refuse() const {
+    [[noreturn]] void throw_unreadable() const {
         throw Failure{fmt::format("Cannot read {}; finish editing it and retry", path.native())};
     }
 
@@ -81,23 +81,23 @@ struct Original : MediaItem {
 std::vector<Original> open_originals(const std::vector<std::string>& paths) {
     check_sizes(paths);
     std::vector<Original> originals;
-    std::uint64_t room = most_together;
+    std::uint64_t remaining_bytes = max_total_bytes;
     for (const std::string& path : paths)
-        originals.emplace_back(path, room);
+        originals.emplace_back(path, remaining_bytes);
     return originals;
 }
 
 }  // namespace
 
 const char* media_type(const fs::path& path) {
-    const std::string ending = base::ascii_lower(path.extension().native());
-    const auto known = std::ranges::find(types, ending, &std::pair<std::string_view, const char*>::first);
+    const std::string extension = base::ascii_lower(path.extension().native());
+    const auto known = std::ranges::find(types, extension, &std::pair<std::string_view, const char*>::first);
     if (known != std::end(types)) return known->second;
     throw Failure{fmt::format("Unsupported media type: {}", base::valid_utf8(path.filename().native()))};
 }
 
 std::string MediaItem::name() const {
-    const std::string name = called.empty() ? path.filename().string() : called;
+    const std::string name = display_name.empty() ? path.filename().string() : display_name;
     return name.empty() || !base::is_utf8(name) ? "file" : name;
 }
 
@@ -116,14 +116,14 @@ std::string MediaItem::bytes(std::uint64_t from, std::uint64_t length) const {
 
 net::Part MediaItem::range(std::uint64_t from, std::uint64_t length) const {
     if (from > size || length > size - from) throw Failure{"Invalid media upload range"};
-    return {.file = file.get(), .from = from, .length = length};
+    return {.file = file.get(), .offset = from, .length = length};
 }
 
 std::vector<MediaItem> open_media(const fs::path& profile, const std::vector<std::string>& paths) {
     std::vector<MediaItem> media;
     for (Original& original : open_originals(paths)) {
-        base::Descriptor copy = base::or_say("Cannot copy selected media", [&] {
-            return base::copy_without_name(original.file.get(), profile, largest_file);
+        base::Descriptor copy = base::or_fail("Cannot copy selected media", [&] {
+            return base::copy_to_unnamed_file(original.file.get(), profile, max_file_bytes);
         });
         original.check_unchanged();
         MediaItem& item = media.emplace_back(std::move(original));
@@ -140,7 +140,7 @@ MediaDigest digest_media(const std::vector<MediaItem>& media) {
         digest.sizes.push_back(item.size);
     }
     digest.digest =
-        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
+        base::or_fail("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
     return digest;
 }
 

@@ -17,7 +17,7 @@ struct MediaItem {
     std::string type;            // "image/jpeg"
     base::Descriptor file;       // the copy without a name
     std::uint64_t size = 0;
-    std::string called;  // name for the recipient; empty: that of `path`
+    std::string display_name;  // name for the recipient; empty: that of `path`
 
     bool is_video() const { return type.starts_with("video/"); }
     std::string name() const;  // for forms and attachments

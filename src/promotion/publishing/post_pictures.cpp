@@ -2,7 +2,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "media/video/look.h"
+#include "media/video/preview.h"
 #include "pictures/convert.h"
 #include "promotion/publishing/post_media.h"
 #include "promotion/small_pictures.h"
@@ -18,31 +18,32 @@ using store::Table;
 
 constexpr int longest_side = 960;
 
-fs::path file_at(const store::Profile& profile, std::string_view place) {
-    const std::size_t end = place.rfind('/');
-    const Record post = load_needed(*profile.workspace.lock(), Table::attachments, place.substr(0, end));
-    if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
+fs::path find_post_file(const store::Profile& profile, std::string_view media_position) {
+    const std::size_t end = media_position.rfind('/');
+    const Record post =
+        load_record_strict(*profile.workspace.lock(), Table::attachments, media_position.substr(0, end));
+    if (!post || !base::text_equals(*post, "kind", "post")) throw Failure{"Post not found"};
     const std::vector<std::string> media = base::texts(*post, "media");
     for (std::size_t number = 0; number < media.size(); ++number)
-        if (place.substr(end + 1) == std::to_string(number)) return media[number];
+        if (media_position.substr(end + 1) == std::to_string(number)) return media[number];
     throw Failure{"This file does not belong to the post"};
 }
 
 // Whether the file is a copy in the library, which is named after its record and has a cached small picture.
-bool is_copy_of_library(const store::Profile& profile, const fs::path& file) {
+bool is_library_file(const store::Profile& profile, const fs::path& file) {
     const Record copy = load_record(*profile.workspace.lock(), Table::attachments, file.stem().string());
-    return promotion::is_copy(copy) && base::is_text(*copy, "path", file.string());
+    return promotion::is_library_copy(copy) && base::text_equals(*copy, "path", file.string());
 }
 
 }  // namespace
 
-std::string picture_of_post(const store::Profile& profile, const std::string& place) {
-    const fs::path file = file_at(profile, place);
-    if (is_copy_of_library(profile, file)) return promotion::small_picture(profile, file.stem());
+std::string post_picture(const store::Profile& profile, const std::string& media_position) {
+    const fs::path file = find_post_file(profile, media_position);
+    if (is_library_file(profile, file)) return promotion::small_picture(profile, file.stem());
     if (std::string_view{media_type(file)}.starts_with("video/")) {
         const media::MediaWork work{.profile = profile.folder,
                                     .folder = profile.folder / "promotion-media" / "jobs"};
-        return media::look_at_video(work, file, longest_side).picture;
+        return media::preview_video(work, file, longest_side).picture;
     }
     auto picture = pictures::convert_to_jpeg(file, longest_side);
     if (!picture) throw Failure{"Picture cannot be decoded"};

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/publishing/channel.h"
-#include "promotion/publishing/earlier_posts.h"
+#include "promotion/publishing/duplicate_posts.h"
 #include "promotion/publishing/limits.h"
 
 namespace publishing {
@@ -19,19 +19,19 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t longest_text = 5000;
-constexpr std::size_t longest_line = 300;
+constexpr std::size_t max_text_length = 5000;
+constexpr std::size_t max_line_length = 300;
 
 Record load_post(Connection& db, std::string_view id) {
-    Record post = load_needed(db, Table::attachments, id);
-    if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
+    Record post = load_record_strict(db, Table::attachments, id);
+    if (!post || !base::text_equals(*post, "kind", "post")) throw Failure{"Post not found"};
     return post;
 }
 
-constexpr const char* have_changed = "The pictures of this post have changed meanwhile; look at it again";
+constexpr const char* media_changed = "The pictures of this post have changed meanwhile; look at it again";
 
 // Returns a text that changes whenever one of the files does.
-std::string state_of(const std::vector<std::string>& files) {
+std::string files_state(const std::vector<std::string>& files) {
     std::string state;
     for (const std::string& file : files) {
         struct stat found {};
@@ -53,33 +53,34 @@ std::vector<std::uintmax_t> sizes_of(const std::vector<std::string>& files) {
     return sizes;
 }
 
-bool is_open(const Json& post) {
-    constexpr std::string_view open[] = {"draft", "approved", "rejected", "failed"};
-    return std::ranges::count(open, base::text(post, "status")) > 0;
+bool is_editable(const Json& post) {
+    constexpr std::string_view editable_states[] = {"draft", "approved", "rejected", "failed"};
+    return std::ranges::count(editable_states, base::text(post, "status")) > 0;
 }
 
 bool is_unfinished(const Record& post) {
-    return !base::is_text(*post, "status", "sent") && !base::is_text(*post, "status", "rejected");
+    return !base::text_equals(*post, "status", "sent") && !base::text_equals(*post, "status", "rejected");
 }
 
-Record load_open_post(Connection& db, std::string_view id) {
+Record load_editable_post(Connection& db, std::string_view id) {
     Record post = load_post(db, id);
-    if (!is_open(*post)) throw Failure{"This post was already published"};
+    if (!is_editable(*post)) throw Failure{"This post was already published"};
     return post;
 }
 
 // Returns the post and its channel, which is JSON null if it was deleted.
 std::pair<Record, Record> load_with_channel(Connection& db, std::string_view id) {
-    Record post = load_open_post(db, id);
+    Record post = load_editable_post(db, id);
     Record channel = load_record(db, Table::settings, base::text(*post, "channelId"));
     return {std::move(post), channel ? std::move(channel) : std::make_shared<const Json>()};
 }
 
 void change_texts(Json& post, const Json& changes) {
-    for (const auto& [member, most] : {std::pair{"text", longest_text}, std::pair{"title", longest_line},
-                                       std::pair{"subject", longest_line}, std::pair{"to", longest_line}}) {
+    for (const auto& [member, limit] :
+         {std::pair{"text", max_text_length}, std::pair{"title", max_line_length},
+          std::pair{"subject", max_line_length}, std::pair{"to", max_line_length}}) {
         if (const auto text = base::optional_text(changes, member))
-            post[member] = base::first_characters(*text, most);
+            post[member] = base::first_characters(*text, limit);
     }
 }
 
@@ -96,11 +97,11 @@ void change_time(Json& post, const Json& changes) {
 // Only the user knows whether they have submitted a post to Reddit, and whether an interrupted one is online.
 void mark_as_sent(Connection& db, Json& post, const Json& changes) {
     const Record channel = load_record(db, Table::settings, base::text(post, "channelId"));
-    const bool is_reddit = channel && base::is_text(*channel, "platform", "reddit");
+    const bool is_reddit = channel && base::text_equals(*channel, "platform", "reddit");
     if (!is_reddit && !base::flag(post, "mayBeOut")) throw Failure{"Invalid post status"};
     post["sentAt"] = base::now_seconds();
-    const std::string_view address = base::text(changes, "url");
-    if (address.starts_with("https://")) post["url"] = address;
+    const std::string_view url = base::text(changes, "url");
+    if (url.starts_with("https://")) post["url"] = url;
 }
 
 void change_status(Connection& db, Json& post, const Json& changes) {
@@ -119,30 +120,30 @@ void change_status(Connection& db, Json& post, const Json& changes) {
 
 }  // namespace
 
-void tell_of_posts(const store::Profile& profile) {
+void notify_posts_changed(const store::Profile& profile) {
     profile.events("quarn:task-progress", {{"status", "posts-updated"}});
 }
 
 Json newest_posts(Connection& db) {
-    constexpr std::size_t most = 300;
+    constexpr std::size_t limit = 300;
     std::vector<Record> posts = find_records(db, Table::attachments, {.kind = "post"});
     const auto created = [](const Record& post) {
         return std::max<std::int64_t>(base::integer(*post, "createdAt"), 0);
     };
     std::ranges::stable_sort(posts, std::ranges::greater{}, created);
-    if (posts.size() > most) {
+    if (posts.size() > limit) {
         std::ranges::stable_partition(posts, is_unfinished);
-        posts.resize(most);
+        posts.resize(limit);
         std::ranges::stable_sort(posts, std::ranges::greater{}, created);
     }
     Json list = Json::array();
     for (const Record& post : posts) {
         list.push_back(*post);
-        if (!is_open(*post)) continue;
+        if (!is_editable(*post)) continue;
         list.back()["similar"] = similar_post(db, *post);
         const std::vector<std::string> media = base::texts(*post, "media");
         if (media.empty()) continue;
-        list.back()["mediaState"] = state_of(media);
+        list.back()["mediaState"] = files_state(media);
         list.back()["mediaBytes"] = sizes_of(media);
     }
     return list;
@@ -153,35 +154,36 @@ Json update_post(const store::Profile& profile, const Json& changes,
     const std::string_view id = base::text(changes, "id");
     Json media;
     std::optional<MediaDigest> approved;
-    if (base::is_text(changes, "status", "approved")) {
+    if (base::text_equals(changes, "status", "approved")) {
         const auto [post, channel] = load_with_channel(*profile.workspace.lock(), id);
         media = base::member(*post, "media");
         // Reading the files takes time, so the workspace isn't locked meanwhile.
-        approved = digest_media(media_that_leaves(profile.folder, *channel, *post));
-        const auto seen = base::optional_text(changes, "mediaState");
-        if (seen && *seen != state_of(base::texts(*post, "media"))) throw Failure{have_changed};
+        approved = digest_media(prepare_outgoing_media(profile.folder, *channel, *post));
+        const auto seen_state = base::optional_text(changes, "mediaState");
+        if (seen_state && *seen_state != files_state(base::texts(*post, "media")))
+            throw Failure{media_changed};
     }
     Json post;
     {
         const auto db = profile.workspace.lock();
-        post = *load_open_post(*db, id);
+        post = *load_editable_post(*db, id);
         if (check) check(post);
         if (approved) {
-            if (base::member(post, "media") != media) throw Failure{have_changed};
+            if (base::member(post, "media") != media) throw Failure{media_changed};
             post["mediaDigest"] = approved->digest;
             post["mediaSizes"] = approved->sizes;
         }
         change_texts(post, changes);
         change_time(post, changes);
         change_status(*db, post, changes);
-        if (approved) check_words(*load_with_channel(*db, id).second, post);
+        if (approved) check_text_length(*load_with_channel(*db, id).second, post);
         save_record(*db, Table::attachments, post);
     }
-    tell_of_posts(profile);
+    notify_posts_changed(profile);
     return post;
 }
 
-void check_media_of_post(Connection& db, std::string_view post, std::string_view path) {
+void check_post_media(Connection& db, std::string_view post, std::string_view path) {
     const std::vector<std::string> media = base::texts(*load_post(db, post), "media");
     if (std::ranges::count(media, path) == 0) throw Failure{"This file does not belong to the post"};
     media_type(path);

@@ -12,7 +12,7 @@
 namespace publishing {
 
 // Makes the page reload the posts.
-void tell_of_posts(const store::Profile& profile);
+void notify_posts_changed(const store::Profile& profile);
 
 // Returns at most 300 posts, newest first. If there are more, those that are neither sent nor rejected take
 // precedence, however old they are. For posts that can still be changed, `mediaState` identifies the current
@@ -27,10 +27,10 @@ Json update_post(const store::Profile& profile, const Json& changes,
                  const std::function<void(const Json& post)>& check = {});
 
 // Fails unless the file is one of the post's pictures and videos.
-void check_media_of_post(store::Connection& db, std::string_view post, std::string_view path);
+void check_post_media(store::Connection& db, std::string_view post, std::string_view path);
 
 // For the phone: the channels, the next posts and the latest ones; and all posts that wait for approval.
-Json overview_of_posts(store::Connection& db);
+Json posts_overview(store::Connection& db);
 Json posts_to_approve(store::Connection& db);
 
 }  // namespace publishing

@@ -22,9 +22,9 @@ class Publisher {
 
     // Sends posts until none is due and returns {id, status} of each. Channels are served in parallel, each
     // with one post at a time, since a network may not respond for minutes. If another call is already
-    // sending, it checks for due posts at once, and this one returns an empty list. `minutes_from_utc` is the
-    // user's offset from UTC, nullopt if unknown.
-    Json send_due(std::optional<std::int64_t> minutes_from_utc, const std::stop_token& stop = {});
+    // sending, it checks for due posts at once, and this one returns an empty list. `utc_offset_minutes` is
+    // the user's offset from UTC, nullopt if unknown.
+    Json send_due_posts(std::optional<std::int64_t> utc_offset_minutes, const std::stop_token& stop = {});
 
     // Signs in to a channel's network and returns the account's name.
     std::string check(std::string_view channel, const std::stop_token& stop = {});
@@ -34,11 +34,11 @@ class Publisher {
     const Network& network_of(const Json& channel) const;
     std::string deliver(const Posting& posting) const;
     std::string open_and_deliver(const Json& channel, const Json& post, const std::stop_token& stop) const;
-    void prepare(std::optional<std::int64_t> minutes_from_utc);
+    void prepare(std::optional<std::int64_t> utc_offset_minutes);
     std::vector<std::string> channels_with_posts();
     std::optional<Json> send_next(const std::string& channel, const std::stop_token& stop);
-    void tell_cut_off();
-    void tell_run_out_sign_ins();
+    void mark_interrupted_posts();
+    void notify_expired_sign_ins();
     void save(const Json& post);
     void notify(const Json& channel, const Json& post);
 
@@ -48,7 +48,7 @@ class Publisher {
     std::mutex mutex_;
     std::condition_variable changed_;
     bool is_sending_ GUARDED_BY(mutex_) = false;
-    bool look_again_ GUARDED_BY(mutex_) = false;
+    bool recheck_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace publishing

@@ -16,7 +16,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr const char* saved = "saved";  // sent by the page in place of a secret
+constexpr const char* secret_placeholder = "saved";  // sent by the page in place of a secret
 
 bool is_blank(const Json& value) {
     return !value.is_string() || base::trim(value.get_ref<const std::string&>()).empty();
@@ -29,15 +29,15 @@ bool is_digits(std::string_view text) {
 // Migration: passwords of earlier versions may stay, but new ones are refused.
 void check_password(const Json& channel, const Record& stored) {
     const Json& password = base::member(base::member(channel, "credentials"), "password");
-    if (!password.is_null() && password != "" && password != saved)
+    if (!password.is_null() && password != "" && password != secret_placeholder)
         throw Failure{"New password-based connections are not supported. Use provider authorization instead"};
-    if (!stored || password != saved) return;
-    const auto goes_to = [](const Json& record) {
+    if (!stored || password != secret_placeholder) return;
+    const auto mail_servers = [](const Json& record) {
         const Json& credentials = base::member(record, "credentials");
         return Json{base::member(record, "platform"), base::member(credentials, "imapHost"),
                     base::member(credentials, "smtpHost")};
     };
-    if (goes_to(*stored) != goes_to(channel))
+    if (mail_servers(*stored) != mail_servers(channel))
         throw Failure{"A saved password cannot be moved to another service"};
 }
 
@@ -45,9 +45,9 @@ void check_password(const Json& channel, const Record& stored) {
 void restore_secrets(Json& channel, const Record& stored) {
     Json& credentials = channel["credentials"];
     if (!credentials.is_object()) return;
-    remove_own_members(credentials);
+    remove_app_members(credentials);
     for (auto& [key, value] : credentials.items()) {
-        if (value != saved) continue;
+        if (value != secret_placeholder) continue;
         if (!stored) throw Failure{"There is no saved password for this connection"};
         value = base::member(base::member(*stored, "credentials"), key);
     }
@@ -70,8 +70,8 @@ void check_settings(const Json& channel) {
         throw Failure{"The daily limit must be 1–50 posts"};
     if (!base::text(channel, "sendTime").empty() && !send_time(channel))
         throw Failure{"Enter the sending time as HH:MM"};
-    const std::string& refusal = platform_of(channel).alwaysAsks;
-    if (!refusal.empty() && mode != "approve") throw Failure{refusal};
+    const std::string& error_message = platform_of(channel).alwaysAsks;
+    if (!error_message.empty() && mode != "approve") throw Failure{error_message};
 }
 
 void check_reddit(const Json& credentials) {
@@ -91,10 +91,10 @@ void check_reddit(const Json& credentials) {
 }
 
 void check_keys(const Json& channel) {
-    constexpr std::size_t longest = 600;
+    constexpr std::size_t max_length = 600;
     for (const std::string_view key : base::words(platform_of(channel).keys)) {
         const Json& value = base::member(base::member(channel, "credentials"), key);
-        if (is_blank(value) || value.get_ref<const std::string&>().size() > longest ||
+        if (is_blank(value) || value.get_ref<const std::string&>().size() > max_length ||
             value.get_ref<const std::string&>().find_first_of("\r\n") != std::string::npos)
             throw Failure{fmt::format("Fill in {}", key)};
     }
@@ -103,7 +103,7 @@ void check_keys(const Json& channel) {
 void check_webhook(std::string_view address) {
     constexpr std::string_view hosts[] = {"discord.com", "discordapp.com", "ptb.discord.com",
                                           "canary.discord.com"};
-    const auto url = net::read_url(address);
+    const auto url = net::parse_url(address);
     if (!url) throw Failure{"Paste the Discord webhook address"};
     if (url->scheme != "https" || std::ranges::count(hosts, url->host) == 0 || url->has_port ||
         url->has_login || !url->path.starts_with("/api/webhooks/"))
@@ -113,11 +113,11 @@ void check_webhook(std::string_view address) {
 // Checks a channel's account: it must belong to the same project and be unchanged since it was selected.
 void check_account(Connection& db, const Json& channel) {
     const Json& credentials = base::member(channel, "credentials");
-    const Record account = load_needed(db, Table::settings, base::text(credentials, "connectionId"));
-    if (!account || !base::is_text(*account, "kind", "promotion-account") ||
+    const Record account = load_record_strict(db, Table::settings, base::text(credentials, "connectionId"));
+    if (!account || !base::text_equals(*account, "kind", "promotion-account") ||
         base::member(*account, "service") != channel["platform"])
         throw Failure{"Service connection not found"};
-    if (!base::is_text(*account, "status", "authorized") ||
+    if (!base::text_equals(*account, "status", "authorized") ||
         base::member(*account, "revision") != base::member(credentials, "connectionRevision"))
         throw Failure{"Authorize this service account and select its current connection"};
     if (base::member(*account, "projectId") != base::member(channel, "projectId"))
@@ -146,7 +146,7 @@ void check_credentials(Connection& db, const Json& channel) {
 Json save_channel(Connection& db, Json channel) {
     const std::string_view id = base::text(channel, "id");
     if (!id.starts_with(channel_prefix) || id.size() > 119) throw Failure{"Invalid channel"};
-    const Record stored = load_needed(db, Table::settings, id);
+    const Record stored = load_record_strict(db, Table::settings, id);
     check_password(channel, stored);
     restore_secrets(channel, stored);
     channel["kind"] = "publish-channel";

@@ -11,8 +11,8 @@ namespace media_tools {
 
 namespace {
 
-constexpr std::size_t most_slots = 5;
-constexpr std::size_t enough_posts = 20;
+constexpr std::size_t max_slots = 5;
+constexpr std::size_t min_reliable_posts = 20;
 
 struct Slot {
     int day = 0;  // 0: Monday
@@ -61,7 +61,7 @@ Json best_times(const Json& posts, int offset) {
     });
     Json best = Json::array();
     for (const auto& [slot, reactions] : ranked) {
-        if (best.size() == most_slots) break;
+        if (best.size() == max_slots) break;
         best.push_back({{"day", promotion::weekdays[slot.day]},
                         {"hour", slot.hour},
                         {"averageScore", std::round(reactions.average() * 10) / 10},
@@ -69,7 +69,7 @@ Json best_times(const Json& posts, int offset) {
     }
     return {{"posts", counted},
             {"top", std::move(best)},
-            {"confidence", counted >= enough_posts
+            {"confidence", counted >= min_reliable_posts
                                ? "fair"
                                : "low: fewer than 20 posts, treat as a hint, keep testing other times"}};
 }

@@ -7,15 +7,15 @@
 namespace media_tools {
 
 std::string Call::project() const {
-    const std::string named{text("projectId")};
-    if (std::ranges::count(promotion::run_projects(run), named) == 0)
+    const std::string id{text("projectId")};
+    if (std::ranges::count(promotion::run_projects(run), id) == 0)
         throw Failure{"This project was not granted to this run"};
-    return named;
+    return id;
 }
 
-store::Record Call::media(std::string_view id, const char* refusal) const {
-    store::Record record = store::load_needed(db, store::Table::attachments, id);
-    if (!promotion::asset_granted_to_run(db, run, record)) throw Failure{refusal};
+store::Record Call::media(std::string_view id, const char* error_message) const {
+    store::Record record = store::load_record_strict(db, store::Table::attachments, id);
+    if (!promotion::asset_granted_to_run(db, run, record)) throw Failure{error_message};
     return record;
 }
 

@@ -18,9 +18,9 @@ struct Call {
 
     std::string project() const;  // `projectId` of the arguments; fails if the run may not use it
 
-    // Returns a picture or video that the run may use. Fails with `refusal` for any other.
+    // Returns a picture or video that the run may use. Fails with `error_message` for any other.
     store::Record media(std::string_view id,
-                        const char* refusal = "Source was not granted to this run") const;
+                        const char* error_message = "Source was not granted to this run") const;
     std::filesystem::path file_of(const Json& media) const;
 };
 

@@ -6,7 +6,7 @@
 namespace media_tools {
 
 const Json& catalogue() {
-    static const Json tools = base::read_json(texts::catalogue).value();
+    static const Json tools = base::parse_json(texts::catalogue).value();
     return tools;
 }
 

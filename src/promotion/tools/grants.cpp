@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/failure.h"
-#include "promotion/kit/kit_of_a_run.h"
+#include "promotion/kit/run_kit.h"
 #include "promotion/media_store.h"
 #include "store/agent_record.h"
 #include "store/records.h"
@@ -17,24 +17,24 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t most_from_chat = 100;
+constexpr std::size_t max_chat_media = 100;
 
 // Whether this is an earlier request to the same agent in the same chat, which the user allowed to begin.
-bool went_before(Connection& db, std::string_view id, const Json& task) {
-    constexpr std::string_view not_begun[] = {"failed", "rejected", "cancelled", "waiting-approval",
-                                              "preparing-attachments"};
+bool is_earlier_request(Connection& db, std::string_view id, const Json& task) {
+    constexpr std::string_view not_started_states[] = {"failed", "rejected", "cancelled", "waiting-approval",
+                                                       "preparing-attachments"};
     const Record earlier = store::load_record(db, Table::tasks, id);
     const auto is_same = [&](const char* member) {
         return base::member(*earlier, member) == base::member(task, member);
     };
     return earlier && id != base::text(task, "id") && is_same("conversationId") && is_same("agentId") &&
            is_same("projectId") && base::flag(*earlier, "mediaPreparation") &&
-           std::ranges::count(not_begun, base::text(*earlier, "status")) == 0;
+           std::ranges::count(not_started_states, base::text(*earlier, "status")) == 0;
 }
 
 // Returns the media that the user gave the agent earlier in this chat, or with this request if it is a retry.
 Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json& task) {
-    const Json& given = base::array(task, "mediaChatAssets");
+    const Json& granted = base::array(task, "mediaChatAssets");
     Json ids = Json::array();
     std::map<std::string, bool, std::less<>> runs;
     for (const Record& copy : copies) {
@@ -43,15 +43,15 @@ Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json
             base::member(*copy, "projectId") != task["projectId"])
             continue;
         const auto [known, is_new] = runs.try_emplace(run, false);
-        if (is_new) known->second = went_before(db, run, task);
-        const bool is_known = known->second || std::ranges::count(given, (*copy)["id"]) > 0;
-        if (is_known && ids.size() < most_from_chat) ids.push_back((*copy)["id"]);
+        if (is_new) known->second = is_earlier_request(db, run, task);
+        const bool is_known = known->second || std::ranges::count(granted, (*copy)["id"]) > 0;
+        if (is_known && ids.size() < max_chat_media) ids.push_back((*copy)["id"]);
     }
     return ids;
 }
 
 // Adds the media that the team was given, and those that its members have made.
-void add_media_of_team(Connection& db, const std::vector<Record>& copies, const Json& task, Json& ids) {
+void add_team_media(Connection& db, const std::vector<Record>& copies, const Json& task, Json& ids) {
     const Record team = store::load_record(db, Table::settings, base::text(task, "teamRunId"));
     if (!team) return;
     const auto add = [&](const Json& id) {
@@ -78,7 +78,7 @@ std::vector<std::string> projects_of(Connection& db, std::string_view own, const
     return projects;
 }
 
-Json with_names(Connection& db, const std::vector<std::string>& projects) {
+Json project_names(Connection& db, const std::vector<std::string>& projects) {
     Json named = Json::array();
     for (const std::string& id : projects) {
         const Record project = store::load_record(db, Table::projects, id);
@@ -89,7 +89,8 @@ Json with_names(Connection& db, const std::vector<std::string>& projects) {
 
 bool is_cloud_folder(const Json& connection) {
     const std::string_view service = base::text(connection, "service");
-    return base::is_text(connection, "status", "authorized") && !base::text(connection, "rootId").empty() &&
+    return base::text_equals(connection, "status", "authorized") &&
+           !base::text(connection, "rootId").empty() &&
            (service == "drive" || service == "onedrive" || service == "dropbox");
 }
 
@@ -108,47 +109,48 @@ Json cloud_folders(Connection& db) {
 }
 
 // Gives the run the contents of all libraries that agents may use.
-void give_libraries(Connection& db, const std::vector<Record>& copies, Json& task) {
+void grant_libraries(Connection& db, const std::vector<Record>& copies, Json& task) {
     const Json folders = cloud_folders(db);
-    Json given = Json::array();
+    Json granted = Json::array();
     Json sources = Json::array();
     for (const Json& project : task["mediaProjects"]) {
         if (!promotion::project_media_access_enabled(db, project.get<std::string>())) continue;
         for (const Record& copy : copies)
-            if (base::member(*copy, "projectId") == project) given.push_back((*copy)["id"]);
+            if (base::member(*copy, "projectId") == project) granted.push_back((*copy)["id"]);
         for (const Json& folder : folders)
             if (folder["projectId"] == project) sources.push_back(folder);
     }
-    if (given.empty() && sources.empty() &&
+    if (granted.empty() && sources.empty() &&
         !promotion::project_media_access_enabled(db, base::text(task, "projectId")))
         return;
     task.update({{"mediaPreparation", true},
                  {"mediaLibraryGranted", true},
-                 {"mediaAssets", std::move(given)},
+                 {"mediaAssets", std::move(granted)},
                  {"mediaSources", std::move(sources)}});
 }
 
-bool gets_media(const runs::Preparation& preparation) {
+bool needs_media(const runs::Preparation& preparation) {
     return !preparation.project().empty() && !preparation.request.without_tools &&
-           marketing::is_for(preparation);
+           marketing::does_marketing(preparation);
 }
 
 }  // namespace
 
-void add_media(runs::Preparation& preparation) {
-    if (!gets_media(preparation)) return;
+void grant_media(runs::Preparation& preparation) {
+    if (!needs_media(preparation)) return;
     Connection& db = preparation.db;
     Json& task = preparation.task;
     const std::vector<std::string> projects = projects_of(db, preparation.project(), *preparation.agent);
-    task.update(
-        {{"mediaAgent", true}, {"mediaProjects", projects}, {"mediaProjectNames", with_names(db, projects)}});
+    task.update({{"mediaAgent", true},
+                 {"mediaProjects", projects},
+                 {"mediaProjectNames", project_names(db, projects)}});
 
     const std::vector<Record> copies = store::find_records(
-        db, store::Table::attachments, {.id_prefix = "media-", .kind = promotion::copy_kind});
+        db, store::Table::attachments, {.id_prefix = "media-", .kind = promotion::library_copy_kind});
     Json from_chat = media_of_chat(db, copies, task);
-    add_media_of_team(db, copies, task, from_chat);
+    add_team_media(db, copies, task, from_chat);
     if (!from_chat.empty()) task.update({{"mediaChatAssets", from_chat}, {"mediaPreparation", true}});
-    give_libraries(db, copies, task);
+    grant_libraries(db, copies, task);
 }
 
 }  // namespace media_tools

@@ -20,10 +20,10 @@ Json start_job(const Call& call, const Json& project, Json sources, Json formats
                                                  {"options", std::move(options)}});
 }
 
-Record granted_video(const Call& call, const char* refusal) {
+Record granted_video(const Call& call, const char* error_message) {
     if (!base::member(call.arguments, "source").is_string()) throw Failure{"Choose one source video"};
     Record video = call.media(call.text("source"));
-    if (!base::is_text(*video, "type", "video")) throw Failure{refusal};
+    if (!base::text_equals(*video, "type", "video")) throw Failure{error_message};
     call.file_of(*video);
     return video;
 }
@@ -35,11 +35,11 @@ Json project_of(const Call& call, const Json& sources) {
     for (const Json& source : sources) {
         const Record media = call.media(source.is_string() ? source.get<std::string>() : "");
         call.file_of(*media);
-        const Json& own = base::member(*media, "projectId");
-        if (!project.is_null() && project != own) {
+        const Json& media_project = base::member(*media, "projectId");
+        if (!project.is_null() && project != media_project) {
             throw Failure{"Use sources from one project per media job; make a separate job for each brand"};
         }
-        project = own;
+        project = media_project;
     }
     return project;
 }
@@ -52,12 +52,12 @@ Json brand_logo(const Call& call, const std::string& project) {
 }
 
 // The agent sees the logo in the result, so it must be from the project's library.
-Json choose_logo(const Call& call, const std::string& project, const Json& wish) {
-    if (wish != true && !wish.is_object()) return wish;
-    Json logo = wish;
-    if (!wish.is_object() || !wish.contains("asset")) {
+Json choose_logo(const Call& call, const std::string& project, const Json& logo_option) {
+    if (logo_option != true && !logo_option.is_object()) return logo_option;
+    Json logo = logo_option;
+    if (!logo_option.is_object() || !logo_option.contains("asset")) {
         logo = brand_logo(call, project);
-        if (wish.is_object()) logo.update(wish);
+        if (logo_option.is_object()) logo.update(logo_option);
     }
     promotion::check_logo(call.db, project, base::text(logo, "asset"));
     return logo;

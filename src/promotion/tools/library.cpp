@@ -15,20 +15,20 @@ namespace {
 using store::Record;
 using store::Table;
 
-constexpr std::size_t usual_page = 30;
-constexpr std::size_t longest_page = 50;
-constexpr std::size_t last_page = 500;
-constexpr std::size_t longest_name = 80;
+constexpr std::size_t default_page_size = 30;
+constexpr std::size_t max_page_size = 50;
+constexpr std::size_t max_offset = 500;
+constexpr std::size_t max_name_length = 80;
 
 std::size_t read_count(const Call& call, const char* name, std::size_t fallback) {
     const Json& count = base::member(call.arguments, name);
     return count.is_number_unsigned() ? count.get<std::size_t>() : fallback;
 }
 
-std::string plain_name(std::string_view name) {
+std::string sanitize_name(std::string_view name) {
     std::string plain;
     std::size_t length = 0;
-    while (!name.empty() && length < longest_name) {
+    while (!name.empty() && length < max_name_length) {
         const char32_t c = base::next_character(name);
         if (base::is_control(c) || std::u32string_view{U"/\\:*?\"<>|"}.find(c) != std::u32string_view::npos)
             continue;
@@ -54,12 +54,13 @@ bool belongs_to_run(const Call& call, const Json& job) {
 }  // namespace
 
 Json list_media(const Call& call) {
-    const std::size_t limit = std::clamp<std::size_t>(read_count(call, "limit", usual_page), 1, longest_page);
-    const std::size_t offset = std::min(read_count(call, "offset", 0), last_page);
+    const std::size_t limit =
+        std::clamp<std::size_t>(read_count(call, "limit", default_page_size), 1, max_page_size);
+    const std::size_t offset = std::min(read_count(call, "offset", 0), max_offset);
     std::vector<Record> granted;
     for (const std::string& project : promotion::run_projects(call.run)) {
         std::ranges::copy_if(
-            promotion::copies_of(call.db, project), std::back_inserter(granted),
+            promotion::project_copies(call.db, project), std::back_inserter(granted),
             [&](const Record& copy) { return promotion::asset_granted_to_run(call.db, call.run, copy); });
     }
     Json page = Json::array();
@@ -71,19 +72,19 @@ Json list_media(const Call& call) {
 Json view_media(const Call& call) {
     const Record media = call.media(call.text("id"), "Choose an asset from this run's project library");
     const std::filesystem::path file = call.file_of(*media);
-    if (!base::is_text(*media, "type", "image")) {
+    if (!base::text_equals(*media, "type", "image")) {
         return {{"asset", *media},
                 {"notice", "This is a source video, not a description of its visual contents."}};
     }
     const auto jpeg = pictures::convert_to_jpeg(file);
     if (!jpeg) throw Failure{"Cannot preview this picture"};
-    return show_picture(*jpeg);
+    return picture_result(*jpeg);
 }
 
 Json rename_media(const Call& call) {
     promotion::MediaWrite write{call.db};
     Json media = *call.media(call.text("id"), "Asset was not granted to this run");
-    const std::string name = plain_name(call.text("name"));
+    const std::string name = sanitize_name(call.text("name"));
     if (name.empty()) throw Failure{"Give a short name without special characters"};
     media["name"] = name;
     store::save_record(call.db, Table::attachments, media);
@@ -93,15 +94,15 @@ Json rename_media(const Call& call) {
 
 // Waits a while for the job to end, because each call costs the agent a whole step.
 Json media_job(const Call& call) {
-    constexpr std::chrono::seconds longest_wait{10};
-    constexpr std::chrono::milliseconds between_looks{250};
+    constexpr std::chrono::seconds max_wait{10};
+    constexpr std::chrono::milliseconds poll_interval{250};
     const std::string_view id = call.text("id");
     Json job = promotion::load_media_job(call.db, id);
     if (!belongs_to_run(call, job))
         throw Failure{"Media job belongs to another chat or was not granted to this run"};
-    const auto end = std::chrono::steady_clock::now() + longest_wait;
+    const auto end = std::chrono::steady_clock::now() + max_wait;
     while (promotion::is_working(job) && std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(between_looks);
+        std::this_thread::sleep_for(poll_interval);
         job = promotion::load_media_job(call.db, id);
     }
     return job;

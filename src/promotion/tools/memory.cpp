@@ -3,10 +3,10 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/brand.h"
-#include "promotion/clock.h"
 #include "promotion/posting_plan.h"
 #include "promotion/references.h"
 #include "promotion/tools/tools.h"
+#include "promotion/utc_offset.h"
 
 // Tools for what agents remember about a project from run to run.
 namespace media_tools {
@@ -16,13 +16,13 @@ namespace {
 using store::Record;
 using store::Table;
 
-std::string rhythm_of(std::string_view project) {
+std::string rhythm_id(std::string_view project) {
     return "promo-rhythm-" + std::string{project};
 }
 
 Json upcoming_posts(const Call& call, const Json& slots) {
     const std::chrono::seconds now{base::now_seconds()};
-    const std::chrono::minutes from_utc{promotion::minutes_from_utc(call.db)};
+    const std::chrono::minutes from_utc{promotion::utc_offset_minutes(call.db)};
     return promotion::upcoming_posts(slots, std::chrono::local_seconds{now + from_utc});
 }
 
@@ -43,15 +43,15 @@ Json get_brand(const Call& call) {
 Json set_rhythm(const Call& call) {
     const std::string project = call.project();
     const auto name = base::optional_text(call.arguments, "template");
-    const Json slots = name ? promotion::slots_of_template(*name)
-                            : promotion::read_slots(base::member(call.arguments, "slots"));
+    const Json slots = name ? promotion::template_slots(*name)
+                            : promotion::parse_slots(base::member(call.arguments, "slots"));
     store::save_record(call.db, Table::settings,
-                       {{"id", rhythm_of(project)}, {"projectId", project}, {"slots", slots}});
+                       {{"id", rhythm_id(project)}, {"projectId", project}, {"slots", slots}});
     return {{"slots", slots}, {"upcoming", upcoming_posts(call, slots)}};
 }
 
 Json get_rhythm(const Call& call) {
-    const Record rhythm = store::load_record(call.db, Table::settings, rhythm_of(call.project()));
+    const Record rhythm = store::load_record(call.db, Table::settings, rhythm_id(call.project()));
     const Json slots = rhythm ? base::array(*rhythm, "slots") : Json::array();
     return {{"slots", slots},
             {"upcoming", upcoming_posts(call, slots)},
@@ -82,10 +82,10 @@ Json save_reference(const Call& call) {
 
 Json list_references(const Call& call) {
     const std::string project = call.project();
-    const bool with_all = base::flag(call.arguments, "includeWithoutConsent");
+    const bool include_all = base::flag(call.arguments, "includeWithoutConsent");
     Json references = Json::array();
-    for (const Record& reference : promotion::references_of(call.db, project))
-        if (with_all || base::flag(*reference, "consent")) references.push_back(*reference);
+    for (const Record& reference : promotion::project_references(call.db, project))
+        if (include_all || base::flag(*reference, "consent")) references.push_back(*reference);
     return {{"references", std::move(references)}};
 }
 

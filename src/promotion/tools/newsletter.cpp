@@ -1,3 +1,5 @@
+#include "promotion/newsletter.h"
+
 #include <fmt/format.h>
 
 #include "base/failure.h"
@@ -7,7 +9,6 @@
 #include "pictures/edit.h"
 #include "pictures/photo.h"
 #include "promotion/brand.h"
-#include "promotion/newsletter_page.h"
 #include "promotion/tools/tools.h"
 
 namespace media_tools {
@@ -17,17 +18,17 @@ namespace {
 namespace fs = std::filesystem;
 using store::Record;
 
-constexpr std::size_t most_sections = 8;
+constexpr std::size_t max_sections = 8;
 constexpr pictures::Size picture_box{1088, 1088};  // twice the size on the page
 constexpr int picture_quality = 85;
 
-std::string button_colour(const Call& call, const std::string& project) {
+std::string button_color(const Call& call, const std::string& project) {
     const Record brand = promotion::load_brand(call.db, project);
-    const Json& colours = brand ? base::array(*brand, "colors") : Json::array();
+    const Json& colors = brand ? base::array(*brand, "colors") : Json::array();
     try {
-        const std::string colour = colours.at(0);
-        pictures::parse_hex_colour(colour);
-        return colour;
+        const std::string color = colors.at(0);
+        pictures::parse_hex_color(color);
+        return color;
     } catch (const std::exception&) {
         return "#2a6be0";
     }
@@ -35,19 +36,19 @@ std::string button_colour(const Call& call, const std::string& project) {
 
 void add_picture(const Call& call, std::string_view id, const fs::path& target) {
     const Record media = call.media(id, "A newsletter picture was not granted to this run");
-    if (!base::is_text(*media, "type", "image")) throw Failure{"Newsletter pictures must be photos"};
+    if (!base::text_equals(*media, "type", "image")) throw Failure{"Newsletter pictures must be photos"};
     const fs::path file = call.file_of(*media);
-    const pictures::Picture picture = base::or_say("Cannot read a newsletter picture", [&] {
+    const pictures::Picture picture = base::or_fail("Cannot read a newsletter picture", [&] {
         return pictures::open_picture(file,
                                       [](pictures::Size photo) { return pictures::fit(photo, picture_box); });
     });
-    base::or_say("Cannot save a newsletter picture",
-                 [&] { base::write_file(target, pictures::module().write_jpeg(picture, picture_quality)); });
+    base::or_fail("Cannot save a newsletter picture",
+                  [&] { base::write_file(target, pictures::module().write_jpeg(picture, picture_quality)); });
 }
 
-void add_button(promotion::NewsletterSection& section, const Json& given) {
-    const auto link = base::optional_text(given, "linkUrl");
-    const auto label = base::optional_text(given, "linkLabel");
+void add_button(promotion::NewsletterSection& section, const Json& entry) {
+    const auto link = base::optional_text(entry, "linkUrl");
+    const auto label = base::optional_text(entry, "linkLabel");
     if (!link || !label) return;
     if (!link->starts_with("https://") || label->empty())
         throw Failure{"A button needs an https:// address and a label"};
@@ -55,21 +56,21 @@ void add_button(promotion::NewsletterSection& section, const Json& given) {
     section.link_label = *label;
 }
 
-void write_letter(const Call& call, const Json& sections, promotion::Newsletter& newsletter,
-                  const fs::path& folder) {
-    for (const Json& given : sections) {
+void write_newsletter(const Call& call, const Json& sections, promotion::Newsletter& newsletter,
+                      const fs::path& folder) {
+    for (const Json& entry : sections) {
         promotion::NewsletterSection& section = newsletter.sections.emplace_back();
-        section.heading = base::text(given, "heading");
-        section.text = base::text(given, "text");
-        if (const auto picture = base::optional_text(given, "asset")) {
+        section.heading = base::text(entry, "heading");
+        section.text = base::text(entry, "text");
+        if (const auto picture = base::optional_text(entry, "asset")) {
             section.picture = fmt::format("image-{}.jpg", newsletter.sections.size());
             add_picture(call, *picture, folder / section.picture);
         }
-        add_button(section, given);
+        add_button(section, entry);
     }
-    base::or_say("Cannot save the newsletter",
-                 [&] { base::write_file(folder / "index.html", promotion::newsletter_page(newsletter)); });
-    base::or_say("Cannot save the newsletter text", [&] {
+    base::or_fail("Cannot save the newsletter",
+                  [&] { base::write_file(folder / "index.html", promotion::newsletter_html(newsletter)); });
+    base::or_fail("Cannot save the newsletter text", [&] {
         base::write_file(folder / "newsletter.txt", promotion::newsletter_text(newsletter));
     });
 }
@@ -83,18 +84,18 @@ Json make_newsletter(const Call& call) {
                                      .intro = std::string{call.text("intro")},
                                      .sections = {},
                                      .footer = std::string{call.text("footer")},
-                                     .accent = button_colour(call, project)};
+                                     .accent = button_color(call, project)};
     if (!sections.is_array()) throw Failure{"Give the newsletter sections"};
-    if (newsletter.subject.empty() || sections.empty() || sections.size() > most_sections)
+    if (newsletter.subject.empty() || sections.empty() || sections.size() > max_sections)
         throw Failure{"A newsletter needs a subject and 1-8 sections"};
 
     const fs::path folder = call.profile / "promotion-media" / "newsletters" /
                             ("news-" + base::replace_all(base::new_uuid(), "-", ""));
-    base::or_say("Cannot create the newsletter folder", [&] { base::make_private_folder(folder); });
+    base::or_fail("Cannot create the newsletter folder", [&] { base::make_private_folder(folder); });
     try {
-        write_letter(call, sections, newsletter, folder);
+        write_newsletter(call, sections, newsletter, folder);
     } catch (...) {
-        base::remove_whole(folder);
+        base::remove_recursively(folder);
         throw;
     }
     return {{"folder", folder.string()},

@@ -5,7 +5,7 @@
 #include "base/failure.h"
 #include "promotion/tools/catalogue.h"
 #include "promotion/tools/tools.h"
-#include "store/outside_writes.h"
+#include "store/change_log.h"
 #include "store/record_index.h"
 #include "store/schema.h"
 #include "tools/server.h"
@@ -50,16 +50,16 @@ std::unique_ptr<store::Connection> open(const fs::path& workspace) {
     auto db = std::make_unique<store::Connection>(workspace, store::Connection::read_write);
     if (store::schema_version(*db) != store::newest_schema)
         throw Failure{"Open this workspace in Tavrel before using media tools"};
-    db->script("PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
+    db->run_script("PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     store::open_record_index(*db);
-    store::tell_writes(*db);
+    store::enable_change_log(*db);
     return db;
 }
 
-Json answer(const Call& call, Function function) {
+Json call_function(const Call& call, Function function) {
     Json value = function(call);
     if (base::member(value, "content").is_array()) return value;
-    return {{"content", Json::array({{{"type", "text"}, {"text", base::write_json(value)}}})}};
+    return {{"content", Json::array({{{"type", "text"}, {"text", base::serialize_json(value)}}})}};
 }
 
 }  // namespace
@@ -69,11 +69,11 @@ void serve(const fs::path& workspace, const std::string& task) {
     if (profile.empty()) throw Failure{"Missing workspace directory"};
     const auto db = open(workspace);
     const auto run = [&](Function function, const Json& arguments) {
-        const store::Record record = store::load_needed(*db, store::Table::tasks, task);
-        if (!record || !base::is_text(*record, "status", "running") ||
+        const store::Record record = store::load_record_strict(*db, store::Table::tasks, task);
+        if (!record || !base::text_equals(*record, "status", "running") ||
             !base::flag(*record, "mediaPreparation"))
             throw Failure{"This media run is no longer active"};
-        return answer({*db, profile, *record, arguments}, function);
+        return call_function({*db, profile, *record, arguments}, function);
     };
     std::vector<tools::Tool> served;
     for (const Json& descriptor : catalogue()) {

@@ -40,6 +40,6 @@ Json list_cloud_media(const Call& call);
 Json import_cloud_media(const Call& call);
 
 // Returns a picture in the form in which the agent can see it.
-Json show_picture(std::string_view jpeg);
+Json picture_result(std::string_view jpeg);
 
 }  // namespace media_tools

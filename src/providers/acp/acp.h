@@ -18,34 +18,34 @@ std::optional<std::filesystem::path> find_acp_program(const Json& account);
 namespace acp {
 
 // Returns the account whose sign-in this one borrows, null if none. Fails if it can't be borrowed.
-store::Record lender_of(store::Profile& profile, const Json& account);
+store::Record find_sign_in_account(store::Profile& profile, const Json& account);
 
 // Returns the program without arguments, with the sign-in that the account borrows.
 platform::Program prepare(store::Profile& profile, const Json& account);
 
 void add_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 
-Turn talk(AgentRun& agent, const platform::Program& program, const AgentInput& input);
+Turn run_session(AgentRun& agent, const platform::Program& program, const AgentInput& input);
 
 // Throws the failure for an agent's error response.
-[[noreturn]] void refuse(const Json& error);
+[[noreturn]] void throw_agent_error(const Json& error);
 
 // Whether a program's message says that the account's usage limit is reached.
-bool tells_limit(std::string_view words);
+bool is_limit_message(std::string_view words);
 
-inline constexpr const char* not_kept =
+inline constexpr const char* cannot_restrict =
     "The agent can't be held to what it may do here, so it was not given the task.";
 
 // Whether this is Gemini CLI, which needs more settings than others to stay within its permissions.
-bool starts_gemini(const std::filesystem::path& program);
+bool is_gemini_cli(const std::filesystem::path& program);
 
 // Returns the folder from which a program with this environment reads the user's settings.
 std::filesystem::path home_of(const platform::Program& start, const platform::ProgramHome& home);
 
 // Time limit for the response to `initialize`; some programs are downloaded first. The reason for a missing
 // response remains unknown: Gemini CLI sends none while it waits for a sign-in, but may also be slow.
-extern std::atomic<std::chrono::milliseconds> time_to_open;
-inline constexpr const char* silent = "The agent did not answer within three minutes";
+extern std::atomic<std::chrono::milliseconds> initialize_timeout;
+inline constexpr const char* no_response = "The agent did not answer within three minutes";
 
 Json initialize_request();
 void check_version(const Json& initialized);

@@ -9,14 +9,14 @@ namespace providers::acp {
 
 namespace {
 
-constexpr std::size_t most_models = 200;
+constexpr std::size_t max_models = 200;
 
-std::size_t place_of(std::string_view effort) {
+std::size_t effort_index(std::string_view effort) {
     return std::ranges::find(store::efforts, effort) - std::begin(store::efforts);
 }
 
 std::optional<Variant> variant(std::string_view model, std::string_view effort) {
-    if (place_of(effort) == std::size(store::efforts)) return std::nullopt;
+    if (effort_index(effort) == std::size(store::efforts)) return std::nullopt;
     return Variant{std::string{model}, std::string{effort}};
 }
 
@@ -29,7 +29,7 @@ void add_once(Json& list, std::string_view value) {
 const Json& setting(const Json& session, std::string_view category) {
     static const Json none;
     for (const Json& option : base::array(session, "configOptions"))
-        if (base::is_text(option, "category", category)) return option;
+        if (base::text_equals(option, "category", category)) return option;
     return none;
 }
 
@@ -48,7 +48,7 @@ std::vector<std::string> values_of(const Json& setting) {
 std::vector<std::string> offered_models(const Json& session) {
     std::vector<std::string> names;
     for (const Json& model : base::array(base::member(session, "models"), "availableModels")) {
-        if (names.size() == most_models) break;
+        if (names.size() == max_models) break;
         if (const auto name = base::optional_text(model, "modelId")) names.push_back(*name);
     }
     return names;
@@ -56,7 +56,7 @@ std::vector<std::string> offered_models(const Json& session) {
 
 // Returns the offered name for this model and effort. If there is none, prefers the agent's current variant
 // of the model, then medium effort. Empty if the model isn't offered.
-std::string choose(const Json& session, std::string_view model, std::string_view effort) {
+std::string choose_variant(const Json& session, std::string_view model, std::string_view effort) {
     const std::vector<std::string> offered = offered_models(session);
     if (std::ranges::count(offered, model) > 0) return std::string{model};
     const std::string_view current = base::text(base::member(session, "models"), "currentModelId");
@@ -101,27 +101,27 @@ Json read_models(const Json& session) {
         if (known.is_null()) known = Json::array();
         add_once(known, found->effort);
         std::sort(known.begin(), known.end(), [](const Json& one, const Json& other) {
-            return place_of(one.get<std::string>()) < place_of(other.get<std::string>());
+            return effort_index(one.get<std::string>()) < effort_index(other.get<std::string>());
         });
     }
     if (!models.empty()) return {{"models", models}, {"modelEfforts", by_model}};
 
     Json common = Json::array();
     for (const std::string& effort : values_of(setting(session, "thought_level")))
-        if (place_of(effort) < std::size(store::efforts)) common.push_back(effort);
+        if (effort_index(effort) < std::size(store::efforts)) common.push_back(effort);
     for (const std::string& name : values_of(setting(session, "model"))) {
-        if (name == "default" || models.size() == most_models) continue;  // the same as no choice
+        if (name == "default" || models.size() == max_models) continue;  // the same as no choice
         add_once(models, name);
         if (!common.empty()) by_model[name] = common;
     }
     return {{"models", models}, {"modelEfforts", by_model}};
 }
 
-std::optional<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
-    const std::string_view model = base::trim(wished);
+std::optional<Json> choose_model(const Json& session, std::string_view requested, std::string_view effort) {
+    const std::string_view model = base::trim(requested);
     // Prefers the session's option, since Qwen Code applies `session/set_model` to all future sessions.
     if (auto request = select_value(setting(session, "model"), model)) return request;
-    const std::string chosen = choose(session, model, effort);
+    const std::string chosen = choose_variant(session, model, effort);
     if (chosen.empty()) return std::nullopt;
     return Json{{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}};
 }

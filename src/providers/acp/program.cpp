@@ -11,11 +11,11 @@
 #include "platform/folders.h"
 #include "platform/program_home.h"
 #include "providers/acp/acp.h"
-#include "providers/acp/manners.h"
+#include "providers/acp/agent_quirks.h"
 #include "providers/agent_process.h"
 #include "providers/claude/claude.h"
 #include "providers/codex/permissions.h"
-#include "providers/forbidden.h"
+#include "providers/deny_rules.h"
 #include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
@@ -30,13 +30,13 @@ namespace fs = std::filesystem;
 constexpr int no_sign_in = -32000;
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
-void confine_gemini(platform::Program& start, const AgentRun& agent) {
-    start_elsewhere(start, agent);
+void restrict_gemini(platform::Program& start, const AgentRun& agent) {
+    start_in_empty_folder(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
-    std::string text = std::string{gemini_rules_below_full}.append(gemini_asks);
-    if (!may_leave_its_folder(agent.rights)) text += gemini_asks_to_look;
-    text += refuse_trusted_servers(acp::home_of(start, platform::gemini_home)) + forbidden_for_gemini(agent);
-    base::or_say(not_prepared, [&] { base::write_file(rules, text); });
+    std::string text = std::string{gemini_restricted_rules}.append(gemini_ask_rules);
+    if (!may_leave_its_folder(agent.rights)) text += gemini_ask_to_read_rules;
+    text += deny_trusted_servers(acp::home_of(start, platform::gemini_home)) + gemini_deny_rules(agent);
+    base::or_fail(not_prepared, [&] { base::write_file(rules, text); });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);
@@ -86,9 +86,9 @@ Json no_statistics() {
 // Restricts Codex by settings, because it reads files with commands, which its modes run without asking.
 Json codex_settings(const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
-    Json settings = as_codex_settings(asks                             ? codex_asks(agent)
-                                      : may_change_files(agent.rights) ? codex_changes_folder(agent)
-                                                                       : codex_reads_folder(agent));
+    Json settings = as_codex_settings(asks                             ? codex_ask_permissions(agent)
+                                      : may_change_files(agent.rights) ? codex_edit_permissions(agent)
+                                                                       : codex_read_permissions(agent));
     settings["features"] = {{"hooks", false}};  // the user's own hooks could answer for the user
     if (!asks) settings["features"]["shell_tool"] = false;
     settings.update(no_statistics());
@@ -100,24 +100,24 @@ Json codex_settings(const AgentRun& agent) {
 void set_up_qwen(platform::Environment& environment, const AgentRun& agent, const char* variable,
                  const char* file, const Json& content) {
     const fs::path path = agent.setup_folder / file;
-    base::or_say(not_prepared, [&] { base::write_file(path, base::write_json(content)); });
+    base::or_fail(not_prepared, [&] { base::write_file(path, base::serialize_json(content)); });
     environment[variable] = path.string();
 }
 
-// Defaults for Qwen Code; the user's settings override them. Its automatic memory would cost a second request
-// for each message. With more retries, it would repeat requests for most of an hour after the usage limit is
-// reached.
+// Defaults for Qwen Code; the user's settings override them. Its automatic memory would cost a second
+// request for each message. With more retries, it would repeat requests for most of an hour after the usage
+// limit is reached.
 Json qwen_defaults() {
     return {{"memory", {{"enableManagedAutoMemory", false}}},
             {"model", {{"generationConfig", {{"maxRetries", 1}}}}}};
 }
 
-// Restricts Qwen Code by settings, because its modes run commands without asking, and the user's own rules
-// and hooks may allow everything else. It also runs commands from a folder's settings unless the folder is
-// marked as untrusted.
-void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
+// Restricts Qwen Code by settings, because its modes run commands without asking, and the user's own
+// rules and hooks may allow everything else. It also runs commands from a folder's settings unless the folder
+// is marked as untrusted.
+void restrict_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
-    Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)},
+    Json permissions = {{"deny", read_deny_rules(agent, platform::qwen_home)},
                         {"ask", {"edit", "web_fetch"}}};
     for (const char* const tool : {"run_shell_command", "monitor"})
         permissions[asks ? "ask" : "deny"].push_back(tool);
@@ -132,9 +132,9 @@ void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
 
 // Sets the restrictions for all known programs, since the command may start any of them in the end. Programs
 // ignore variables that they don't know.
-void hold_back(platform::Environment& environment, const AgentRun& agent) {
-    environment["CODEX_CONFIG"] = base::write_json(codex_settings(agent));
-    hold_back_qwen(environment, agent);
+void restrict_programs(platform::Environment& environment, const AgentRun& agent) {
+    environment["CODEX_CONFIG"] = base::serialize_json(codex_settings(agent));
+    restrict_qwen(environment, agent);
     environment["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
 }
 
@@ -144,15 +144,15 @@ AgentProgram acp_program() {
     return {.method = *accounts::find_method("acp"),
             .home = {"", ""},
             .sign_in_hint = "Sign in here, then leave the program.",
-            .takes_text = true,
+            .needs_single_text = true,
             .needs_file_tools = true,
             .add_arguments = acp::add_arguments,
             .prepare = acp::prepare,
-            .talk = acp::talk};
+            .run_session = acp::run_session};
 }
 
 std::optional<fs::path> find_acp_program(const Json& account) {
-    const fs::path program = folders::whole_path(accounts::agent_command(account).program);
+    const fs::path program = folders::expand_tilde(accounts::agent_command(account).program);
     if (!program.is_absolute()) return find_installed(program.string());
     if (!is_program(program)) return std::nullopt;
     return program;
@@ -160,12 +160,13 @@ std::optional<fs::path> find_acp_program(const Json& account) {
 
 namespace acp {
 
-store::Record lender_of(store::Profile& profile, const Json& account) {
+store::Record find_sign_in_account(store::Profile& profile, const Json& account) {
     const std::string_view id = base::text(account, "homeAccount");
     if (id.empty()) return nullptr;
-    const store::Record owner = store::load_needed(*profile.workspace.lock(), store::Table::accounts, id);
+    const store::Record owner =
+        store::load_record_strict(*profile.workspace.lock(), store::Table::accounts, id);
     if (!owner) throw Failure{"The account chosen for the agent's sign-in no longer exists"};
-    if (base::is_text(*owner, "profile", "default"))
+    if (base::text_equals(*owner, "profile", "default"))
         throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};
     const AgentProgram* const program = find_agent_program(base::text(*owner, "method"));
     if (!program || std::string_view{program->home.variable}.empty())
@@ -182,7 +183,7 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
     }
     platform::Environment environment = agent_environment(*program);
     // Lets programs that read the same folder use the borrowed sign-in.
-    if (const store::Record owner = lender_of(profile, account))
+    if (const store::Record owner = find_sign_in_account(profile, account))
         environment[agent_program_of(*owner).home.variable] = agent_home(profile.folder, *owner).string();
     environment["QWEN_ENGINE"] = "legacy";  // the engine of Qwen Code 1.0 ignores Tavrel's restrictions
     return {.arguments = {program->string()}, .environment = std::move(environment)};
@@ -191,23 +192,23 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
 void add_arguments(platform::Program& start, const AgentRun& agent, const AgentInput&) {
     const accounts::AgentCommand command = accounts::agent_command(agent.account);
     start.arguments.insert(start.arguments.end(), command.arguments.begin(), command.arguments.end());
-    if (starts_gemini(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
-    (*start.environment)["CODEX_CONFIG"] = base::write_json(no_statistics());
+    if (is_gemini_cli(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
+    (*start.environment)["CODEX_CONFIG"] = base::serialize_json(no_statistics());
     set_up_qwen(*start.environment, agent, "QWEN_CODE_SYSTEM_DEFAULTS_PATH", "qwen-defaults.json",
                 qwen_defaults());
     const bool is_full = agent.rights == store::Rights::everything;
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
     const Json permissions = opencode_permissions(agent);
-    (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(permissions);
-    (*start.environment)["OPENCODE_CONFIG_CONTENT"] = base::write_json(opencode_settings(permissions));
-    (*start.environment)[claude_asks_for_own] = "1";
+    (*start.environment)["OPENCODE_PERMISSION"] = base::serialize_json(permissions);
+    (*start.environment)["OPENCODE_CONFIG_CONTENT"] = base::serialize_json(opencode_settings(permissions));
+    (*start.environment)[claude_restrict_variable] = "1";
     if (is_full) return;
-    hold_back(*start.environment, agent);
-    if (starts_gemini(command.program)) confine_gemini(start, agent);
-    if (fs::path{command.program}.filename() == "opencode") start_elsewhere(start, agent);
+    restrict_programs(*start.environment, agent);
+    if (is_gemini_cli(command.program)) restrict_gemini(start, agent);
+    if (fs::path{command.program}.filename() == "opencode") start_in_empty_folder(start, agent);
 }
 
-bool starts_gemini(const fs::path& program) {
+bool is_gemini_cli(const fs::path& program) {
     return program.filename() == "gemini";
 }
 
@@ -216,7 +217,7 @@ fs::path home_of(const platform::Program& start, const platform::ProgramHome& ho
     return moved == start.environment->end() ? home.folder() : fs::path{moved->second};
 }
 
-std::atomic<std::chrono::milliseconds> time_to_open{std::chrono::minutes{3}};
+std::atomic<std::chrono::milliseconds> initialize_timeout{std::chrono::minutes{3}};
 
 Json initialize_request() {
     return {{"jsonrpc", "2.0"},
@@ -234,23 +235,24 @@ void check_version(const Json& initialized) {
         throw Failure{"The agent speaks another version of ACP than Tavrel"};
 }
 
-bool tells_limit(std::string_view words) {
-    constexpr std::string_view signs[] = {"quota reached", "quota exceeded", "exceeded your current quota",
-                                          "usage limit reached", "exceeded retry limit, last status: 429"};
-    const std::string said = base::lower(words);
-    return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
+bool is_limit_message(std::string_view words) {
+    constexpr std::string_view phrases[] = {"quota reached", "quota exceeded", "exceeded your current quota",
+                                            "usage limit reached", "exceeded retry limit, last status: 429"};
+    const std::string lowered = base::lower(words);
+    return std::ranges::any_of(phrases,
+                               [&](std::string_view phrase) { return lowered.find(phrase) != lowered.npos; });
 }
 
-void refuse(const Json& error) {
+void throw_agent_error(const Json& error) {
     const std::string message = base::redacted_summary(base::text(error, "message", "error"));
     const Json& code = base::member(error, "code");
     const Json& data = base::member(error, "data");
     // Checks for a usage limit first, because such a message may also mention the sign-in.
-    if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit") ||
-        tells_limit(message))
+    if (code == -32003 || code == 429 || base::text_equals(data, "errorKind", "rate_limit") ||
+        is_limit_message(message))
         throw Failure{"The agent answered with an error: " + message, limit_reached};
-    const std::string said = base::lower(message + " " + base::write_json(data));
-    const auto names = [&](const char* word) { return said.find(word) != std::string::npos; };
+    const std::string lowered = base::lower(message + " " + base::serialize_json(data));
+    const auto names = [&](const char* word) { return lowered.find(word) != std::string::npos; };
     if (code == no_sign_in || names("auth") || names("login") || names("sign in")) {
         throw Failure{
             "The agent needs a sign-in first: open a terminal, start the agent once and sign in, then try "

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "providers/acp/calls.h"
-#include "providers/acp/gate.h"
+#include "providers/acp/permissions.h"
+#include "providers/acp/tool_calls.h"
 
 namespace providers::acp {
 
@@ -17,33 +17,33 @@ struct Request {
     Json servers;        // tool servers in the format of the protocol
     std::string model;
     std::string effort;
-    Limits limits;
-    std::function<Json()> claude;        // returns the session options for Claude Code, if that is the agent
-    bool is_prepared_as_gemini = false;  // started so that Gemini CLI keeps to its permissions
+    Permissions permissions;
+    std::function<Json()> claude_options;  // session options for Claude Code, if that is the agent
+    bool has_gemini_restrictions = false;  // started so that Gemini CLI keeps to its permissions
 };
 
 // Permission request that the user has to decide.
-struct Question {
-    Json id;       // of the agent's request
-    Json options;  // answers that the agent accepts
-    Json wish;     // {tool_name, input}, for tools/approvals.h
+struct PermissionRequest {
+    Json id;                // of the agent's request
+    Json options;           // answers that the agent accepts
+    Json approval_request;  // {tool_name, input}, for tools/approvals.h
 };
 
 // Command that continues while the agent does something else. It writes into the file `output` until it ends.
-struct Background {
+struct BackgroundCommand {
     std::string command;
     std::string output;
 };
 
 // Effects of one message from the agent on its run.
-struct Heard {
+struct MessageEffects {
     std::vector<Json> replies;  // messages to send to the agent
     std::string text;           // next piece of the answer
     std::vector<Json> activity;
-    std::optional<Printed> printed;  // result of a tool call
+    std::optional<ToolResult> tool_result;  // result of a tool call
     std::optional<Json> plan;
-    std::optional<Question> question;
-    std::optional<Background> background;
+    std::optional<PermissionRequest> permission_request;
+    std::optional<BackgroundCommand> background;
     bool is_over = false;  // end of the answer, or of a later one about background commands
 };
 
@@ -54,50 +54,50 @@ class Session {
     explicit Session(Request request) : request_(std::move(request)) {}
 
     Json begin() const;  // returns the first message
-    Heard hear(const Json& message);
-    Json answer(const Question& question, bool allow);
+    MessageEffects receive(const Json& message);
+    Json answer(const PermissionRequest& permission_request, bool allow);
     std::optional<Json> stop();  // nullopt if there is no session to stop
 
     // Whether this is a known program, which may send very long lines.
-    bool has_unusual_lines() const { return manner_ != nullptr; }
+    bool may_send_long_lines() const { return quirks_ != nullptr; }
     bool is_open() const { return !agent_.empty(); }  // whether the agent has introduced itself
     const std::string& id() const { return id_; }
     const std::string& program() const { return program_; }  // its name in lower case
     const Json& usage() const { return usage_; }
-    const std::string& last_words() const { return last_words_; }  // text since its last tool call
+    const std::string& last_text() const { return last_text_; }  // text since its last tool call
 
   private:
-    void open(Heard& heard, const Json& initialized);
-    void settle(Heard& heard, const Json& session);
-    void select_model(Heard& heard);
-    void ask(Heard& heard);
-    void continue_with(Heard& heard, const Json& result, bool has_failed);
-    void add_request(Heard& heard, int id, std::string_view method, Json params);
-    void update(Heard& heard, const Json& told);
-    void permit(Heard& heard, const Json& request);
-    void end(Heard& heard, const Json& result);
-    void say(Heard& heard, const Json& told);
-    void notice_state(const Json& told);
-    Json for_session(std::string_view method, Json params = Json::object()) const;
+    void open_session(MessageEffects& effects, const Json& initialized);
+    void configure_session(MessageEffects& effects, const Json& session);
+    void select_model(MessageEffects& effects);
+    void send_prompt(MessageEffects& effects);
+    void continue_after_response(MessageEffects& effects, const Json& result, bool has_failed);
+    void add_request(MessageEffects& effects, int id, std::string_view method, Json params);
+    void handle_update(MessageEffects& effects, const Json& update);
+    void handle_permission_request(MessageEffects& effects, const Json& request);
+    void finish_turn(MessageEffects& effects, const Json& result);
+    void add_answer_text(MessageEffects& effects, const Json& update);
+    void detect_service_error(const Json& update);
+    Json make_message(std::string_view method, Json params = Json::object()) const;
 
     Request request_;
-    const Manner* manner_ = nullptr;
+    const Quirks* quirks_ = nullptr;
     std::string id_;
     std::string agent_;  // the agent's name, for the usage record
     std::string program_;
-    Calls calls_;
+    ToolCalls calls_;
     Json usage_;
     Json part_;  // id of the agent's current message
-    std::string last_words_;
-    std::size_t said_ = 0;
-    std::optional<std::string> complaint_;  // text from Codex after its service has refused the request
-    bool has_words_ = false;                // has received more than whitespace
+    std::string last_text_;
+    std::size_t answer_size_ = 0;
+    std::optional<std::string> service_error_;  // text from Codex after its service has refused the request
+    bool has_text_ = false;                     // has received more than whitespace
     bool begins_part_ = false;
-    bool was_refused_ = false;
+    bool was_permission_denied_ = false;
     bool is_stopping_ = false;
     bool has_ended_ = false;
-    Json offered_;                // models and options of the session
-    std::optional<int> awaited_;  // id of the request whose answer the next one waits for
+    Json offered_;                        // models and options of the session
+    std::optional<int> awaited_request_;  // id of the request whose answer the next one waits for
 };
 
 }  // namespace providers::acp

@@ -8,15 +8,15 @@
 #include "base/json_file.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "programs/self_running_paths.h"
+#include "programs/autorun_paths.h"
 #include "providers/agent_process.h"
 #include "providers/browser_use.h"
 #include "providers/claude/claude.h"
 #include "providers/claude/plugins.h"
 #include "providers/claude/setup.h"
-#include "providers/forbidden.h"
-#include "providers/persons_sign_in.h"
+#include "providers/deny_rules.h"
 #include "providers/tool_servers.h"
+#include "providers/user_sign_in.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -44,14 +44,14 @@ const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
 
 // Option that makes Claude Code ignore permissions and commands in the folder's settings. The folder's
 // instructions, skills and prohibitions still apply. The program's help doesn't list this option.
-constexpr const char* distrust = "--ignore-persisted-trust";
+constexpr const char* ignore_trust_option = "--ignore-persisted-trust";
 
-bool distrusts_folder(const AgentRun& agent) {
-    return base::flag(agent.task(), store::task::own_setup) && may_leave_its_folder(agent.rights) &&
-           (agent.rights == store::Rights::asks || !agent.takes_settings.value_or(true));
+bool is_folder_untrusted(const AgentRun& agent) {
+    return base::flag(agent.task(), store::task::personal_setup) && may_leave_its_folder(agent.rights) &&
+           (agent.rights == store::Rights::asks || !agent.may_use_folder_settings.value_or(true));
 }
 
-bool is_off(const Json& task, std::string_view group) {
+bool is_disabled(const Json& task, std::string_view group) {
     const Names off = base::texts(task, store::task::tools_off);
     return std::ranges::find(off, group) != off.end();
 }
@@ -64,37 +64,37 @@ Names available_tools(const Json& task) {
     Names tools = {"Read",       "Glob",     "Grep",    "TodoWrite", "TaskCreate",
                    "TaskUpdate", "TaskList", "TaskGet", "ToolSearch"};
     for (const auto& [group, names] : tool_groups()) {
-        if (group != "browser" && !is_off(task, group)) append(tools, names);
+        if (group != "browser" && !is_disabled(task, group)) append(tools, names);
     }
-    if (!is_off(task, "shell")) tools.push_back("TaskStop");
-    if (base::flag(task, store::task::own_setup)) tools.push_back("Skill");
+    if (!is_disabled(task, "shell")) tools.push_back("TaskStop");
+    if (base::flag(task, store::task::personal_setup)) tools.push_back("Skill");
     return tools;
 }
 
-Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
-    Names refused;
+Names disallowed_tools(const Json& task, const std::vector<ToolServer>& servers) {
+    Names disallowed;
     for (const std::string& off : base::texts(task, store::task::tools_off)) {
         for (const auto& [group, names] : tool_groups()) {
-            if (group == off) append(refused, names);
+            if (group == off) append(disallowed, names);
         }
     }
     const auto browser = std::ranges::find(servers, browser_server, &ToolServer::name);
-    if (browser == servers.end()) return refused;
-    append(refused, tool_groups().back().second);  // the agent uses the browser beside the chat instead
-    for (const char* const tool : browser->off)
-        refused.push_back(fmt::format("mcp__{}__{}", browser_server, tool));
-    std::ranges::sort(refused);
-    refused.erase(std::unique(refused.begin(), refused.end()), refused.end());
-    return refused;
+    if (browser == servers.end()) return disallowed;
+    append(disallowed, tool_groups().back().second);  // the agent uses the browser beside the chat instead
+    for (const char* const tool : browser->disabled_tools)
+        disallowed.push_back(fmt::format("mcp__{}__{}", browser_server, tool));
+    std::ranges::sort(disallowed);
+    disallowed.erase(std::unique(disallowed.begin(), disallowed.end()), disallowed.end());
+    return disallowed;
 }
 
 // Returns rules against writing files that other programs run automatically. Characters with a meaning in
 // rules are replaced by wildcards.
-Names self_running_files(const std::filesystem::path& folder) {
+Names autorun_deny_rules(const std::filesystem::path& folder) {
     Names rules;
-    for (const std::string_view name : programs::self_running_names)
+    for (const std::string_view name : programs::autorun_names)
         rules.push_back(fmt::format("Edit(**/{})", name));
-    for (const auto& path : programs::further_self_running(folder)) {
+    for (const auto& path : programs::find_autorun_paths(folder)) {
         std::string pattern = path.string();
         std::ranges::replace_if(
             pattern,
@@ -111,17 +111,18 @@ class Arguments {
 
     Names build(const AgentInput& input) {
         add({"-p", "--output-format", "stream-json", "--verbose"});
-        if (!agent_.session.is_kept) add({"--no-session-persistence"});
-        constexpr const char* growing_text = "--include-partial-messages";
-        if (agent_.purpose.answers_in_chat && knows_option(agent_.file, growing_text)) add({growing_text});
+        if (!agent_.session.is_persistent) add({"--no-session-persistence"});
+        constexpr const char* partial_messages_option = "--include-partial-messages";
+        if (agent_.purpose.answers_in_chat && supports_option(agent_.file, partial_messages_option))
+            add({partial_messages_option});
         if (!may_change_files(agent_.rights)) {
-            read_only();
+            add_read_only_arguments();
         } else if (!may_leave_its_folder(agent_.rights)) {
-            in_folder();
+            add_folder_arguments();
         } else {
-            with_all_tools();
+            add_work_arguments();
         }
-        for_every_mode(input);
+        add_common_arguments(input);
         return std::move(all_);
     }
 
@@ -133,51 +134,51 @@ class Arguments {
         add(names);
     }
 
-    void read_only() {
+    void add_read_only_arguments() {
         add({"--disallowedTools", "Read(//**)"});  // keeps it from including files for "@path" in its input
         if (agent_.skills) {
-            with_reviewed_skills();
+            add_skill_arguments();
             return;
         }
         const bool quick = base::flag(task_, "quick");
         add({"--tools", quick ? "" : "ToolSearch", "--strict-mcp-config"});
         use_bare_settings();
         if (quick) return;
-        give_tool_servers(agent_.servers);
+        add_tool_servers(agent_.servers);
         const Names allowed = list_tools(agent_.servers, true);
         if (!allowed.empty()) add({"--permission-prompts", "none"});
         add_list("--allowedTools", allowed);
     }
 
-    void with_reviewed_skills() {
+    void add_skill_arguments() {
         add({"--tools", "Skill", "--strict-mcp-config"});
         use_bare_settings();
         constexpr const char* restricted = "--restricted";
-        if (knows_option(agent_.file, restricted)) add({restricted});
+        if (supports_option(agent_.file, restricted)) add({restricted});
         add({"--permission-prompts", "none", "--plugin-dir", (agent_.skills->folder / "plugin").string()});
-        give_tool_servers(agent_.servers);
+        add_tool_servers(agent_.servers);
         Names allowed = list_tools(agent_.servers, true);
         for (const std::string& name : agent_.skills->names)
             allowed.push_back("Skill(tavrel-reviewed:" + name + ")");
         add_list("--allowedTools", allowed);
     }
 
-    void in_folder() {
+    void add_folder_arguments() {
         add({"--tools", base::join(claude_tools_in_folder(agent_.rights), ","), "--strict-mcp-config"});
         use_bare_settings();
-        give_tool_servers(agent_.servers);
+        add_tool_servers(agent_.servers);
         add({"--permission-mode", "default", "--permission-prompts", "none"});
         Names allowed = {"Edit(./**)", "Write(./**)"};
         append(allowed, list_tools(agent_.servers, false));
         add_list("--allowedTools", allowed);
         add({"--disallowedTools", "Bash", "PowerShell", "Agent", "Task"});
-        add(self_running_files(agent_.folder));
-        add(forbidden_by_settings(agent_, platform::claude_home));
+        add(autorun_deny_rules(agent_.folder));
+        add(read_deny_rules(agent_, platform::claude_home));
     }
 
-    void with_all_tools() {
+    void add_work_arguments() {
         add({"--tools", base::join(available_tools(task_), ",")});
-        if (base::flag(task_, store::task::own_setup)) {
+        if (base::flag(task_, store::task::personal_setup)) {
             use_user_setup();
         } else {
             add({"--strict-mcp-config"});
@@ -185,22 +186,22 @@ class Arguments {
         }
         if (agent_.rights == store::Rights::everything) {
             add({"--dangerously-skip-permissions"});
-            give_tool_servers(agent_.servers);
+            add_tool_servers(agent_.servers);
         } else {
-            ask_first();
+            add_approval_arguments();
         }
-        Names refused = refused_tools(task_, agent_.servers);
-        append(refused, forbidden_by_settings(agent_, platform::claude_home));
-        add_list("--disallowedTools", refused);
+        Names disallowed = disallowed_tools(task_, agent_.servers);
+        append(disallowed, read_deny_rules(agent_, platform::claude_home));
+        add_list("--disallowedTools", disallowed);
     }
 
-    void ask_first() {
+    void add_approval_arguments() {
         std::vector<ToolServer> servers = agent_.servers;
         servers.push_back(
             {"tavrel_approvals",
-             {{"command", platform::own_program().string()},
+             {{"command", platform::executable_path().string()},
               {"args", {"--approval-mcp", agent_.profile_folder().string(), agent_.run.id()}}}});
-        give_tool_servers(servers);
+        add_tool_servers(servers);
         add({"--permission-mode", "default", "--permission-prompts", "host", "--permission-prompt-tool",
              "mcp__tavrel_approvals__approve"});
         Names allowed = list_tools(agent_.servers, false);
@@ -216,23 +217,24 @@ class Arguments {
         const auto copies = asks ? agent_.profile_folder() / "run-settings" : std::filesystem::path{};
         ClaudePlugins plugins =
             read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt, copies);
-        if (distrusts_folder(agent_)) {
-            add({distrust});
-            if (agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
+        if (is_folder_untrusted(agent_)) {
+            add({ignore_trust_option});
+            if (agent_.may_use_folder_settings.value_or(false)) add_folder_settings(plugins.settings);
         }
         if (asks)
-            plugins.settings.update(claude_asks(agent_, agent_home(agent_.profile_folder(), agent_.account)));
-        add({"--settings", settings_file(base::write_json(plugins.settings))});
+            plugins.settings.update(
+                claude_ask_settings(agent_, agent_home(agent_.profile_folder(), agent_.account)));
+        add({"--settings", settings_file(base::serialize_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
-        if (base::is_text(agent_.account, "profile", "default")) return;
+        if (base::text_equals(agent_.account, "profile", "default")) return;
         if (const auto own = link_claude_setup(agent_.profile_folder()))
             add({"--plugin-dir",
                  (asks ? without_allowed_tools(*own, {{"name", "my-setup"}}, copies) : *own).string()});
     }
 
     // Adds the folder's tool servers and environment variables, which the user has allowed.
-    void add_allowed(Json& settings) const {
+    void add_folder_settings(Json& settings) const {
         settings["enableAllProjectMcpServers"] = true;
         settings["env"] = Json::object();
         for (const char* const name : {"settings.json", "settings.local.json"}) {
@@ -257,24 +259,24 @@ class Arguments {
 
     // Passes the tool servers in a file: other users of the machine can read command lines, and a server's
     // environment may contain keys.
-    void give_tool_servers(const std::vector<ToolServer>& servers) {
+    void add_tool_servers(const std::vector<ToolServer>& servers) {
         const auto file = agent_.setup_folder / "tool-servers.json";
         Json described = describe_tool_servers(servers);
-        if (distrusts_folder(agent_) && base::is_text(agent_.account, "profile", "default")) {
-            const Json own = own_claude_servers();  // the program ignores them with `distrust`
+        if (is_folder_untrusted(agent_) && base::text_equals(agent_.account, "profile", "default")) {
+            const Json own = user_claude_servers();  // the program ignores them with that option
             for (const auto& [name, server] : own.items())
                 described["mcpServers"].emplace(name, server);
         }
-        base::or_say("Invalid MCP setup", [&] { base::write_file(file, base::write_json(described)); });
+        base::or_fail("Invalid MCP setup", [&] { base::write_file(file, base::serialize_json(described)); });
         add({"--mcp-config", file.string()});
     }
 
-    void for_every_mode(const AgentInput& input) {
+    void add_common_arguments(const AgentInput& input) {
         const std::string_view model = base::text(task_, "model");
         if (!model.empty()) add({"--model", std::string{model}});
         const Session& session = agent_.session;
-        if (session.is_kept) add({session.resumes() ? "--resume" : "--session-id", session.id});
-        if (const auto effort = effort_word(agent_.program, base::text(task_, "effort")))
+        if (session.is_persistent) add({session.resumes() ? "--resume" : "--session-id", session.id});
+        if (const auto effort = effort_name(agent_.program, base::text(task_, "effort")))
             add({"--effort", std::string{*effort}});
         if (input.is_stream) add({"--input-format", "stream-json"});
         if (!input.system_prompt.empty()) {
@@ -292,25 +294,25 @@ class Arguments {
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
     // Otherwise an account with its own sign-in would look for the user's plugins in its own folder.
-    if (may_change_files(agent.rights) && base::flag(agent.task(), store::task::own_setup)) {
+    if (may_change_files(agent.rights) && base::flag(agent.task(), store::task::personal_setup)) {
         (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
             (platform::claude_home.folder() / "plugins").string();
     }
-    if (agent.rights == store::Rights::asks) (*start.environment)[claude_asks_for_own] = "1";
+    if (agent.rights == store::Rights::asks) (*start.environment)[claude_restrict_variable] = "1";
     append(start.arguments, Arguments{agent}.build(input));
-    bring_persons_sign_in(start, agent.account);
+    add_user_sign_in(start, agent.account);
 }
 
-bool ask_less_of_claude(platform::Program& start, std::string_view failure) {
-    if (failure.starts_with(claude_asks_for_own)) {
+bool prepare_claude_retry(platform::Program& start, std::string_view failure) {
+    if (failure.starts_with(claude_restrict_variable)) {
         // Removing the variable instead would let the user's skills allow the agent to act without asking.
         constexpr const char* without_users = "--setting-sources=project,local";
         if (std::ranges::count(start.arguments, without_users) > 0) return false;
         start.arguments.push_back(without_users);
         return true;
     }
-    const auto option = std::ranges::find(start.arguments, distrust);
-    if (option == start.arguments.end() || failure.find(distrust) == failure.npos) return false;
+    const auto option = std::ranges::find(start.arguments, ignore_trust_option);
+    if (option == start.arguments.end() || failure.find(ignore_trust_option) == failure.npos) return false;
     *option = "--setting-sources=user";  // an older version then ignores the folder's settings
     return true;
 }

@@ -1,5 +1,5 @@
-// Account data from Claude Code, and renewal of its sign-in, both through the command /usage, which asks no
-// model. Only that command detects whether the sign-in still works, so it comes before `auth status`.
+// Account data from Claude Code, and renewal of its sign-in, both through the command /usage, which asks
+// no model. Only that command detects whether the sign-in still works, so it comes before `auth status`.
 #include "accounts/record.h"
 #include "accounts/reports.h"
 #include "base/failure.h"
@@ -7,7 +7,7 @@
 #include "base/time.h"
 #include "providers/agent_process.h"
 #include "providers/claude/claude.h"
-#include "providers/persons_sign_in.h"
+#include "providers/user_sign_in.h"
 
 namespace providers {
 
@@ -17,7 +17,7 @@ using accounts::short_text;
 using platform::Outcome;
 using Path = std::filesystem::path;
 
-constexpr std::size_t most_output = 1 << 20;
+constexpr std::size_t max_output_bytes = 1 << 20;
 constexpr const char* not_signed_in = "The selected Claude profile is not authenticated";
 
 class Claude {
@@ -59,21 +59,22 @@ class Claude {
     Outcome ask_claude(const std::vector<std::string>& question, const char* failure) const {
         platform::Program program = prepare_agent(profile_folder_, account_);
         program.arguments.insert(program.arguments.end(), question.begin(), question.end());
-        bring_persons_sign_in(program, account_);
+        add_user_sign_in(program, account_);
         program.folder = folder_;
-        program.finishing = finishing;
+        program.grace_period = finishing;
         platform::Environment& environment = *program.environment;
         environment.erase("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC");  // it would suppress the usage data
         for (const char* const name : {"DISABLE_AUTOUPDATER", "DISABLE_TELEMETRY", "DISABLE_ERROR_REPORTING"})
             environment[name] = "1";
         environment["TZ"] = "UTC";
-        return base::or_say(failure, [&] {
+        return base::or_fail(failure, [&] {
             return platform::run_program(
-                program, {}, {.time = std::chrono::minutes{4}, .output = most_output, .stop = stop_});
+                program, {}, {.timeout = std::chrono::minutes{4}, .output = max_output_bytes, .stop = stop_});
         });
     }
     static Json answer_of(const Outcome& outcome) {
-        return outcome.ending == Outcome::ended ? base::read_json(outcome.output).value_or(Json{}) : Json{};
+        return outcome.end_reason == Outcome::exited ? base::parse_json(outcome.output).value_or(Json{})
+                                                     : Json{};
     }
 
     const Path& profile_folder_;
@@ -83,10 +84,10 @@ class Claude {
 };
 
 Json limits_in(const Json& usage) {
-    const std::string_view told = base::text(usage, "result");
+    const std::string_view text = base::text(usage, "result");
     const std::int64_t now = base::now_seconds();
-    Json session = accounts::parse_usage_limit_line(told, now, "Current session:", 300);
-    Json week = accounts::parse_usage_limit_line(told, now, "Current week (all models):", 10080);
+    Json session = accounts::parse_usage_limit_line(text, now, "Current session:", 300);
+    Json week = accounts::parse_usage_limit_line(text, now, "Current week (all models):", 10080);
     // With an API key there are no limits, and the text says so in other words.
     if (session.is_null() && week.is_null()) throw Failure{"Claude returned no valid usage windows"};
     return Json::array({{{"id", "session"},
@@ -96,7 +97,7 @@ Json limits_in(const Json& usage) {
 }
 
 Json seconds_or_null(std::string_view date) {
-    const auto seconds = base::read_date_time(date);
+    const auto seconds = base::parse_date_time(date);
     return seconds ? Json(*seconds) : Json{};
 }
 

@@ -31,12 +31,12 @@ Json listing_of(const std::string& plugin) {
     const std::size_t at = plugin.find('@');
     const Json known =
         base::read_json_file(platform::claude_home.folder() / "plugins" / "known_marketplaces.json");
-    const fs::path place{base::text(base::member(known, plugin.substr(at + 1)), "installLocation")};
-    Json catalog = base::read_json_file(place / ".claude-plugin" / "marketplace.json");
+    const fs::path location{base::text(base::member(known, plugin.substr(at + 1)), "installLocation")};
+    Json catalog = base::read_json_file(location / ".claude-plugin" / "marketplace.json");
     if (catalog.is_null())
-        catalog = base::read_json_file(place);  // a single file if it comes from a web address
+        catalog = base::read_json_file(location);  // a single file if it comes from a web address
     for (const Json& listing : base::array(catalog, "plugins"))
-        if (base::is_text(listing, "name", plugin.substr(0, at))) return listing;
+        if (base::text_equals(listing, "name", plugin.substr(0, at))) return listing;
     return {{"name", plugin.substr(0, at)}};
 }
 
@@ -50,14 +50,14 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
 
     ClaudePlugins plugins{.settings = {{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}};
     Json& enabled = plugins.settings["enabledPlugins"];
-    const Json& persons = base::member(settings, "enabledPlugins");
-    if (!copies.empty() && persons.is_object())
-        for (const auto& [name, is_enabled] : persons.items())
+    const Json& enabled_by_user = base::member(settings, "enabledPlugins");
+    if (!copies.empty() && enabled_by_user.is_object())
+        for (const auto& [name, is_enabled] : enabled_by_user.items())
             enabled[name] = false;
     const Json& by_name = base::member(installed, "plugins");
     if (!by_name.is_object()) return plugins;
     for (const auto& [name, installs] : by_name.items()) {
-        if (!base::flag(persons, name)) continue;
+        if (!base::flag(enabled_by_user, name)) continue;
         if (chosen && std::ranges::count(*chosen, name) == 0) continue;
         const auto installed_at = installed_folder(installs);
         if (!installed_at) continue;
@@ -76,7 +76,7 @@ std::string claude_setup_note(const AgentRun& agent) {
     const std::vector<std::string> plugins = read_claude_plugins().names;
     if (plugins.empty()) return {};
     if (may_leave_its_folder(agent.rights)) return claude_plugins_note(plugins);
-    return no_plugins_note("the user's Claude Code plugins (" + shown_names(plugins) + ")", "Ask mode");
+    return no_plugins_note("the user's Claude Code plugins (" + join_plugin_names(plugins) + ")", "Ask mode");
 }
 
 Json choose_claude_plugins(const std::vector<std::string>& names) {

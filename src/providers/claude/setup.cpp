@@ -18,11 +18,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t longest_text = 64 << 20;
+constexpr std::size_t max_text_bytes = 64 << 20;
 constexpr std::string_view manifest =
     R"({"name":"my-setup","version":"1.0.0","description":"The user's own Claude Code skills, agents and commands"})";
 
-bool is_filled(const fs::path& folder) {
+bool has_visible_entries(const fs::path& folder) {
     const auto entries = base::entries_of(folder);
     return std::any_of(entries.begin(), entries.end(),
                        [](const fs::path& entry) { return !entry.filename().native().starts_with('.'); });
@@ -41,7 +41,8 @@ struct Copy {
     bool is_changed = false;
 };
 
-// Renames `allowed-tools` in the front matter, so that Claude Code ignores it, but not `disallowed-tools`.
+// Renames `allowed-tools` in the front matter, so that Claude Code ignores it, but not
+// `disallowed-tools`.
 std::string ignore_allowed_tools(const std::string& text) {
     if (text.find("---") > 3) return text;  // a byte order mark may precede it
     const std::size_t end = std::min(text.find("\n---"), text.size());
@@ -52,32 +53,32 @@ std::string ignore_allowed_tools(const std::string& text) {
 // Returns the folders and files in which Claude Code ignores links: the usual ones, and those that the
 // plugin's manifest names. A folder that it names for skills may contain links, but not be one. It is
 // represented by a file in it, so that the files of its skills, often thousands, are not copied.
-std::vector<fs::path> places_without_links(const fs::path& plugin, const Json& manifest) {
-    std::vector<fs::path> places{plugin / "commands", plugin / "agents"};
+std::vector<fs::path> paths_without_links(const fs::path& plugin, const Json& manifest) {
+    std::vector<fs::path> paths{plugin / "commands", plugin / "agents"};
     for (const char* const member : {"commands", "agents", "skills", "outputStyles"}) {
         std::vector<std::string> names = base::texts(manifest, member);
         if (const auto name = base::optional_text(manifest, member)) names.push_back(*name);
         const char* const file = std::string_view{member} == "skills" ? "SKILL.md" : "";
         for (const std::string& name : names) {
-            const fs::path place = (plugin / name / file).lexically_normal();
-            places.push_back(place.has_filename() ? place : place.parent_path());
+            const fs::path folder = (plugin / name / file).lexically_normal();
+            paths.push_back(folder.has_filename() ? folder : folder.parent_path());
         }
     }
-    return places;
+    return paths;
 }
 
 bool is_within(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(path, folder).in2 == folder.end();
 }
 
-// Adds a file or folder. A folder is linked as a whole if nothing in it changes, unless Claude Code would
-// ignore it then. For the same reason, Markdown files are never linked.
+// Adds a file or folder. A folder is linked as a whole if nothing in it changes, unless Claude Code
+// would ignore it then. For the same reason, Markdown files are never linked.
 void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
                const std::vector<fs::path>& without_links, int depth) {
     std::error_code error;
     if (entry.extension() == ".md" && fs::is_regular_file(entry, error) &&
         ::access(entry.c_str(), R_OK) == 0) {
-        const std::string text = base::read_file(entry, longest_text);
+        const std::string text = base::read_file(entry, max_text_bytes);
         std::string harmless = ignore_allowed_tools(text);
         copy.is_changed |= harmless != text;
         if (entry.filename() == "SKILL.md")
@@ -90,8 +91,8 @@ void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
     if (depth > 0 && fs::is_directory(entry, error))
         for (const fs::path& next : base::entries_of(entry))
             add_entry(inner, next, name + "/" + next.filename().string(), without_links, depth - 1);
-    const bool takes_link = std::ranges::none_of(without_links, [&](const fs::path& place) {
-        return is_within(place, entry) || (is_within(entry, place) && !inner.texts.empty());
+    const bool takes_link = std::ranges::none_of(without_links, [&](const fs::path& folder) {
+        return is_within(folder, entry) || (is_within(entry, folder) && !inner.texts.empty());
     });
     if (!inner.is_changed && takes_link) {
         copy.links.emplace(name, entry);
@@ -105,32 +106,32 @@ void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
 }  // namespace
 
 fs::path without_allowed_tools(const fs::path& plugin, const Json& listing, const fs::path& copies) {
-    constexpr int deepest = 6;
-    return base::or_say("Cannot create task workspace", [&] {
+    constexpr int max_depth = 6;
+    return base::or_fail("Cannot create task workspace", [&] {
         const std::string name{base::text(listing, "name")};
         const fs::path own = plugin / ".claude-plugin" / "plugin.json";
         const bool has_manifest = fs::exists(own);
         Copy copy;
         add_entry(copy, plugin, name,
-                  places_without_links(plugin, has_manifest ? base::read_json_file(own) : listing), deepest);
+                  paths_without_links(plugin, has_manifest ? base::read_json_file(own) : listing), max_depth);
         if (!copy.is_changed) return plugin;
         if (!has_manifest) {
             copy.links.erase(name + "/.claude-plugin");  // exists if the plugin is its marketplace's folder
-            copy.texts.emplace(name + "/.claude-plugin/plugin.json", base::write_json(listing));
+            copy.texts.emplace(name + "/.claude-plugin/plugin.json", base::serialize_json(listing));
         }
-        const fs::path place =
-            copies / ("plugin-" + base::sha256_hex(base::write_json({copy.texts, copy.links})));
+        const fs::path folder =
+            copies / ("plugin-" + base::sha256_hex(base::serialize_json({copy.texts, copy.links})));
         for (const auto& [file, text] : copy.texts) {
-            if (fs::exists(place / file)) continue;
-            base::make_private_folder((place / file).parent_path());
-            base::write_file(place / file, text);
+            if (fs::exists(folder / file)) continue;
+            base::make_private_folder((folder / file).parent_path());
+            base::write_file(folder / file, text);
         }
         std::error_code exists;
         for (const auto& [link, target] : copy.links) {
-            base::make_private_folder((place / link).parent_path());
-            fs::create_symlink(target, place / link, exists);
+            base::make_private_folder((folder / link).parent_path());
+            fs::create_symlink(target, folder / link, exists);
         }
-        return place / name;
+        return folder / name;
     });
 }
 
@@ -140,7 +141,7 @@ std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
     bool any = false;
     std::error_code error;
     for (const char* const name : {"skills", "agents", "commands"}) {
-        if (!is_filled(own / name)) {
+        if (!has_visible_entries(own / name)) {
             fs::remove(plugin / name, error);
             continue;
         }
@@ -158,10 +159,10 @@ std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
     return plugin;
 }
 
-Json own_claude_servers(const fs::path& persons_home) {
+Json user_claude_servers(const fs::path& user_home) {
     // The file is beside the usual folder, but inside one that was moved.
-    const auto place = platform::claude_home.moved().value_or(persons_home);
-    const Json all = base::read_json_file(place / ".claude.json");
+    const auto folder = platform::claude_home.custom_folder().value_or(user_home);
+    const Json all = base::read_json_file(folder / ".claude.json");
     const Json& servers = base::member(all, "mcpServers");
     return servers.is_object() ? servers : Json::object();
 }

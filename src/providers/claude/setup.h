@@ -13,14 +13,14 @@ namespace providers {
 std::optional<std::filesystem::path> link_claude_setup(const std::filesystem::path& profile_folder);
 
 // Returns the plugin if its skills and commands allow no tools, otherwise a copy in `copies` without these
-// permissions: Claude Code would let an agent use the tools without asking. The copy's path changes only with
-// the plugin, since an agent may run a script from it again in a later message. `listing` is the plugin's
-// entry in its marketplace, at least its name. If the plugin has no manifest, the copy gets the entry as one:
-// Claude Code could ignore the copy otherwise, and load the original.
+// permissions: Claude Code would let an agent use the tools without asking. The copy's path changes only
+// with the plugin, since an agent may run a script from it again in a later message. `listing` is the
+// plugin's entry in its marketplace, at least its name. If the plugin has no manifest, the copy gets the
+// entry as one: Claude Code could ignore the copy otherwise, and load the original.
 std::filesystem::path without_allowed_tools(const std::filesystem::path& plugin, const Json& listing,
                                             const std::filesystem::path& copies);
 
 // Returns the tool servers that the user has added to Claude Code for all folders, by name.
-Json own_claude_servers(const std::filesystem::path& persons_home = platform::home_folder());
+Json user_claude_servers(const std::filesystem::path& user_home = platform::home_folder());
 
 }  // namespace providers

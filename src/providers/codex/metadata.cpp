@@ -22,39 +22,41 @@ using std::chrono::seconds;
 using Clock = std::chrono::steady_clock;
 
 constexpr const char* not_signed_in = "The selected Codex profile is not authenticated";
-constexpr std::size_t longest_line = 2 << 20;
-constexpr std::size_t most_output = 8 << 20;  // bytes per response
+constexpr std::size_t max_line_bytes = 2 << 20;
+constexpr std::size_t max_response_bytes = 8 << 20;
 
 // Sends one request at a time to the server and refuses the server's own requests.
 class AppServer {
   public:
     AppServer(const platform::Program& program, const std::stop_token& stop)
-        : child_(base::or_say("Cannot launch official Codex metadata service",
-                              [&] { return platform::Child{program}; })),
-          lines_(child_.output(), longest_line),
+        : child_(base::or_fail("Cannot launch official Codex metadata service",
+                               [&] { return platform::Child{program}; })),
+          lines_(child_.output(), max_line_bytes),
           errors_(child_.errors(), 1024),
           stop_(stop) {}
 
-    Json call(int id, const char* method, const Json& parameters, milliseconds most = milliseconds::max()) {
+    Json call(int id, const char* method, const Json& parameters, milliseconds limit = milliseconds::max()) {
         send({{"id", id}, {"method", method}, {"params", parameters}});
         const Clock::time_point begin = Clock::now();
         std::size_t read = 0;
         for (;;) {
-            const auto left = most == milliseconds::max()
-                                  ? most
-                                  : most - std::chrono::duration_cast<milliseconds>(Clock::now() - begin);
-            const std::string_view line = next_line(std::min<milliseconds>(left, seconds{8}));
+            const auto remaining =
+                limit == milliseconds::max()
+                    ? limit
+                    : limit - std::chrono::duration_cast<milliseconds>(Clock::now() - begin);
+            const std::string_view line = next_line(std::min<milliseconds>(remaining, seconds{8}));
             read += line.size() + 1;
-            if (read > most_output) throw Failure{"CLI metadata exceeded size limit"};
-            const Json said = base::read_json(line).value_or(Json{});
-            const Json& said_id = base::member(said, "id");
-            if (said_id.is_number_unsigned() && said_id == id) return result_of(said);
-            if (said.contains("id") && said.contains("method")) refuse(said_id);
+            if (read > max_response_bytes) throw Failure{"CLI metadata exceeded size limit"};
+            const Json message = base::parse_json(line).value_or(Json{});
+            const Json& message_id = base::member(message, "id");
+            if (message_id.is_number_unsigned() && message_id == id) return result_of(message);
+            if (message.contains("id") && message.contains("method")) refuse(message_id);
         }
     }
 
     void send(const Json& message) {
-        if (!child_.write(base::write_json(message) + "\n")) throw Failure{"CLI metadata input unavailable"};
+        if (!child_.write(base::serialize_json(message) + "\n"))
+            throw Failure{"CLI metadata input unavailable"};
     }
 
   private:
@@ -96,7 +98,7 @@ class AppServer {
 
 // Returns nullopt if the program doesn't report the data, or not in time.
 template <class Work>
-std::optional<Json> if_told(Work&& work) {
+std::optional<Json> call_or_none(Work&& work) {
     try {
         return work();
     } catch (const Failure&) {
@@ -114,8 +116,8 @@ Json efforts_of(const Json& model) {
 }
 
 bool is_model_id(std::string_view id) {
-    constexpr std::size_t longest = 179;
-    if (id.empty() || id.size() > longest) return false;
+    constexpr std::size_t max_length = 179;
+    if (id.empty() || id.size() > max_length) return false;
     while (!id.empty()) {
         if (base::is_control(base::next_character(id))) return false;
     }
@@ -123,44 +125,44 @@ bool is_model_id(std::string_view id) {
 }
 
 void add_models(Json& models, const Json& page) {
-    constexpr std::size_t most = 100;
-    const Json& told = base::array(page, "data");
-    for (std::size_t i = 0; i < std::min(told.size(), most); ++i) {
-        const std::string_view id = base::text(told[i], "model", base::text(told[i], "id"));
-        const bool is_known =
-            std::ranges::any_of(models, [&](const Json& model) { return base::is_text(model, "id", id); });
-        if (!is_model_id(id) || is_known || base::flag(told[i], "hidden")) continue;
+    constexpr std::size_t limit = 100;
+    const Json& reported = base::array(page, "data");
+    for (std::size_t i = 0; i < std::min(reported.size(), limit); ++i) {
+        const std::string_view id = base::text(reported[i], "model", base::text(reported[i], "id"));
+        const bool is_known = std::ranges::any_of(
+            models, [&](const Json& model) { return base::text_equals(model, "id", id); });
+        if (!is_model_id(id) || is_known || base::flag(reported[i], "hidden")) continue;
         models.push_back({{"id", id},
-                          {"name", short_text(told[i], "displayName")},
-                          {"isDefault", base::flag(told[i], "isDefault")},
-                          {"efforts", efforts_of(told[i])},
-                          {"defaultEffort", short_text(told[i], "defaultReasoningEffort")}});
+                          {"name", short_text(reported[i], "displayName")},
+                          {"isDefault", base::flag(reported[i], "isDefault")},
+                          {"efforts", efforts_of(reported[i])},
+                          {"defaultEffort", short_text(reported[i], "defaultReasoningEffort")}});
     }
 }
 
 // Returns the available models, null if not even the first page was received.
 Json read_models(AppServer& server) {
-    constexpr int most_pages = 5;
+    constexpr int max_pages = 5;
     Json models;
     Json cursor;
-    for (int page = 0; page < most_pages; ++page) {
-        const auto told = if_told([&] {
+    for (int page = 0; page < max_pages; ++page) {
+        const auto reported = call_or_none([&] {
             return server.call(10 + page, "model/list",
                                {{"cursor", cursor}, {"includeHidden", false}, {"limit", 100}});
         });
-        if (!told) break;
+        if (!reported) break;
         if (models.is_null()) models = Json::array();
-        add_models(models, *told);
-        cursor = base::member(*told, "nextCursor");
+        add_models(models, *reported);
+        cursor = base::member(*reported, "nextCursor");
         if (cursor.is_null()) break;
     }
     return models;
 }
 
-Json limits_in(const Json& told) {
+Json limits_in(const Json& reported) {
     Json limits = Json::array();
-    const Json& by_id = base::member(told, "rateLimitsByLimitId");
-    const Json& single = base::member(told, "rateLimits");
+    const Json& by_id = base::member(reported, "rateLimitsByLimitId");
+    const Json& single = base::member(reported, "rateLimits");
     const Json buckets = by_id.is_object()    ? accounts::first_rate_limit_values(by_id)
                          : single.is_object() ? Json::array({single})
                                               : Json::array();
@@ -175,10 +177,10 @@ Json limits_in(const Json& told) {
     return limits;
 }
 
-Json activity_in(const Json& told) {
+Json activity_in(const Json& reported) {
     Json activity = Json::object();
     for (const char* const name : {"lifetimeTokens", "peakDailyTokens"}) {
-        const Json& count = base::member(base::member(told, "summary"), name);
+        const Json& count = base::member(base::member(reported, "summary"), name);
         activity[name] = count.is_number_unsigned() ? count : Json{};
     }
     return activity;
@@ -197,12 +199,12 @@ platform::Program app_server(const std::filesystem::path& profile_folder, const 
 
 Json ask_for_account(AppServer& server) {
     server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", platform::version}}}});
-    base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
+    base::or_fail("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
     return server.call(2, "account/read", {{"refreshToken", false}});
 }
 
-bool asks_for_sign_in(const Json& told) {
-    return base::flag(told, "requiresOpenaiAuth", true);
+bool asks_for_sign_in(const Json& reported) {
+    return base::flag(reported, "requiresOpenaiAuth", true);
 }
 
 }  // namespace
@@ -219,25 +221,25 @@ bool codex_needs_sign_in(const std::filesystem::path& profile_folder, const Json
 
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop) {
-    constexpr seconds patience{3};  // the limits come from a remote server
+    constexpr seconds timeout{3};  // the limits come from a remote server
     AppServer server{app_server(profile_folder, account), stop};
-    const Json told = ask_for_account(server);
-    const Json& person = base::member(told, "account");
-    if (person.is_null() && asks_for_sign_in(told)) throw Failure{not_signed_in, accounts::signed_out};
+    const Json reported = ask_for_account(server);
+    const Json& user = base::member(reported, "account");
+    if (user.is_null() && asks_for_sign_in(reported)) throw Failure{not_signed_in, accounts::signed_out};
 
     const Json models = read_models(server);
     const auto limits =
-        if_told([&] { return server.call(3, "account/rateLimits/read", Json::object(), patience); });
+        call_or_none([&] { return server.call(3, "account/rateLimits/read", Json::object(), timeout); });
     const auto activity =
-        if_told([&] { return server.call(30, "account/usage/read", Json::object(), patience); });
+        call_or_none([&] { return server.call(30, "account/usage/read", Json::object(), timeout); });
 
-    const Json& email = base::member(person, "email");
-    Json organisation = base::member(base::member(told, "workspaceRouting"), "chatgptAccountId");
+    const Json& email = base::member(user, "email");
+    Json organisation = base::member(base::member(reported, "workspaceRouting"), "chatgptAccountId");
     if (organisation.is_null()) organisation = base::member(limits.value_or(Json{}), "accountId");
-    return {{"plan", short_text(person, "planType")},
+    return {{"plan", short_text(user, "planType")},
             {"identityGroup", accounts::identity_group("codex", {email, organisation})},
             {"identityIsPartial", organisation.is_null() && !limits},
-            {"identityEmail", short_text(person, "email")},
+            {"identityEmail", short_text(user, "email")},
             {"limits", limits_in(limits.value_or(Json{}))},
             {"limitsStatus", limits ? "reported" : "not-reported"},
             {"models", models.is_null() ? Json::array() : models},

@@ -7,7 +7,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/seal.h"
-#include "programs/self_running_paths.h"
+#include "programs/autorun_paths.h"
 #include "providers/agent_process.h"
 #include "providers/attached_files.h"
 
@@ -20,7 +20,7 @@ using Rules = nlohmann::ordered_json;
 
 // Makes a folder readable inside a denied one. Codex opens only writable folders there, so each entry of this
 // one is then set to read-only.
-void open_to_read(Rules& rules, const fs::path& folder) {
+void allow_reading(Rules& rules, const fs::path& folder) {
     rules[folder.string()] = "write";
     for (const auto& entry : base::entries_of(folder))
         rules[entry.string()] = "read";
@@ -28,23 +28,23 @@ void open_to_read(Rules& rules, const fs::path& folder) {
 
 // Returns write access to the working folder, except for files that other programs run automatically. Codex
 // accepts only paths for these, no patterns.
-Rules own_folder(const AgentRun& agent) {
+Rules work_folder_rules(const AgentRun& agent) {
     Rules inside{{".", "write"}};
-    for (const std::string_view name : programs::self_running_names)
+    for (const std::string_view name : programs::autorun_names)
         inside[std::string{name}] = "read";
-    for (const fs::path& path : programs::further_self_running(agent.folder))
+    for (const fs::path& path : programs::find_autorun_paths(agent.folder))
         inside[path.string()] = "read";
     return inside;
 }
 
 // Allows access to the plugins in the account's home and to the folder for generated pictures.
-void open_home(Rules& rules, const AgentRun& agent) {
+void allow_home_folders(Rules& rules, const AgentRun& agent) {
     const fs::path home = agent_home(agent.profile_folder(), agent.account);
     if (!base::is_inside(home, agent.profile_folder())) return;
     std::error_code error;
-    if (fs::exists(home / "plugins" / "cache", error)) open_to_read(rules, home / "plugins");
+    if (fs::exists(home / "plugins" / "cache", error)) allow_reading(rules, home / "plugins");
     const fs::path pictures = home / "generated_images";
-    base::or_say("Cannot create task workspace", [&] { base::make_private_folder(pictures); });
+    base::or_fail("Cannot create task workspace", [&] { base::make_private_folder(pictures); });
     rules[pictures.string()] = "write";
 }
 
@@ -61,7 +61,7 @@ std::string write_toml(const Rules& value) {
 // Allows reading the project's folder and the system's programs, but no file that may contain a secret. Codex
 // itself is included, because it starts itself again inside the sandbox to run a command, and is often
 // installed in the user's home.
-CodexPermissions codex_reads_folder(const AgentRun& agent) {
+CodexPermissions codex_read_permissions(const AgentRun& agent) {
     Rules inside{{".", "read"}};
     for (const char* const secret :
          {".env", ".env.local", "**/.env*", "**/*.pem", "**/*.key", ".ssh", ".aws", ".codex", ".git"})
@@ -75,23 +75,23 @@ CodexPermissions codex_reads_folder(const AgentRun& agent) {
 }
 
 // Allows no other files, because Codex shows its model any picture that it may read.
-CodexPermissions codex_changes_folder(const AgentRun& agent) {
+CodexPermissions codex_edit_permissions(const AgentRun& agent) {
     return {"tavrel_folder",
-            {{":root", "deny"}, {":minimal", "read"}, {":workspace_roots", own_folder(agent)}}};
+            {{":root", "deny"}, {":minimal", "read"}, {":workspace_roots", work_folder_rules(agent)}}};
 }
 
 // Allows what Codex's own "workspace-write" does, except for Tavrel's key and workspace, which contain the
 // keys of other accounts. Files there that are meant for the agent stay readable. Skills don't:
-// open_to_read() would make their folder writable, and a skill that the agent adds there would guide others.
-CodexPermissions codex_asks(const AgentRun& agent) {
+// allow_reading() would make their folder writable, and a skill that the agent adds there would guide others.
+CodexPermissions codex_ask_permissions(const AgentRun& agent) {
     Rules rules{{":root", "read"},
-                {":workspace_roots", own_folder(agent)},
+                {":workspace_roots", work_folder_rules(agent)},
                 {":tmpdir", "write"},
                 {":slash_tmp", "write"},
                 {platform::key_file().parent_path().string(), "deny"},
                 {agent.profile_folder().string(), "deny"}};
-    if (const auto attached = attached_files_folder(agent); !attached.empty()) open_to_read(rules, attached);
-    if (agent.program.draws_pictures) open_home(rules, agent);
+    if (const auto attached = attached_files_folder(agent); !attached.empty()) allow_reading(rules, attached);
+    if (agent.program.generates_images) allow_home_folders(rules, agent);
     return {"tavrel_work", std::move(rules)};
 }
 

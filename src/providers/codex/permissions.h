@@ -15,9 +15,9 @@ struct CodexPermissions {
 
 // Return the profile of an agent that only reads its folder, of one that may change files there, and of one
 // that asks before anything else.
-CodexPermissions codex_reads_folder(const AgentRun& agent);
-CodexPermissions codex_changes_folder(const AgentRun& agent);
-CodexPermissions codex_asks(const AgentRun& agent);
+CodexPermissions codex_read_permissions(const AgentRun& agent);
+CodexPermissions codex_edit_permissions(const AgentRun& agent);
+CodexPermissions codex_ask_permissions(const AgentRun& agent);
 
 // Return the profile as arguments of "-c" and as a settings object. Neither allows network access.
 std::vector<std::string> as_codex_arguments(const CodexPermissions& permissions);

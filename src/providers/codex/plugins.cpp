@@ -3,7 +3,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "base/lock_unless.h"
+#include "base/lock_unless_stopped.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/codex/codex.h"
@@ -17,9 +17,9 @@ namespace {
 using Names = std::vector<std::string>;
 using Path = std::filesystem::path;
 
-constexpr std::chrono::seconds longest_installation{90};
+constexpr std::chrono::seconds installation_timeout{90};
 
-CodexSetup own_setup() {
+CodexSetup read_user_setup() {
     return read_codex_setup(platform::codex_home.folder());
 }
 
@@ -37,8 +37,8 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
     try {
         const auto outcome = platform::run_program(
             installation, {},
-            {.time = longest_installation, .keep = platform::Limits::end, .stop = std::move(stop)});
-        return outcome.ending == platform::Outcome::ended && outcome.status == 0;
+            {.timeout = installation_timeout, .keep = platform::Limits::end, .stop = std::move(stop)});
+        return outcome.end_reason == platform::Outcome::exited && outcome.status == 0;
     } catch (const Failure&) {
         return false;
     }
@@ -50,7 +50,7 @@ void install_missing(const platform::Program& start, const AgentRun& agent, cons
                      const Names& plugins, const Names& settings) {
     static std::timed_mutex mutex;
     static std::set<std::string> failed;
-    const auto held = base::lock_unless(mutex, agent.run.stop());
+    const auto held = base::lock_unless_stopped(mutex, agent.run.stop());
     if (!held) throw Failure{"Run cancelled"};
     for (const std::string& plugin : plugins) {
         const std::string key = home.string() + "|" + plugin;
@@ -63,46 +63,46 @@ void install_missing(const platform::Program& start, const AgentRun& agent, cons
 }
 
 void add_servers(platform::Program& start, const AgentRun& agent, const Path& home, const CodexSetup& setup) {
-    if (!knows_option(agent.file, "<CONFIG_PROFILE_V2>")) {
+    if (!supports_option(agent.file, "<CONFIG_PROFILE_V2>")) {
         agent.run.add_notice("This Codex is too old for the user's own tool servers");
         return;
     }
     const std::string run = agent.run.id();
     const std::string profile = write_codex_servers(home, run, setup);
-    agent.run.do_later([home, run] { remove_codex_servers(home, run); });
+    agent.run.defer([home, run] { remove_codex_servers(home, run); });
     const auto behind_exec = start.arguments.begin() + 2;  // "resume" doesn't accept this option
     start.arguments.insert(behind_exec, {"--profile", profile});
 }
 
 }  // namespace
 
-void bring_forbidding_rules(const AgentRun& agent) {
-    if (base::is_text(agent.account, "profile", "default")) return;
+void copy_codex_deny_rules(const AgentRun& agent) {
+    if (base::text_equals(agent.account, "profile", "default")) return;
     std::string rules;
     for (const Path& file : base::entries_of(platform::codex_home.folder() / "rules")) {
         if (file.extension() != ".rules") continue;
         try {
-            rules += forbidding_rules(base::read_file(file, 1 << 20));
+            rules += codex_deny_rules(base::read_file(file, 1 << 20));
         } catch (const std::exception&) {
             // Ignored: Codex can't read the file either.
         }
     }
     const Path folder = agent_home(agent.profile_folder(), agent.account) / "rules";
     if (rules.empty() && !std::filesystem::exists(folder)) return;
-    base::or_say("Cannot create task workspace", [&] {
+    base::or_fail("Cannot create task workspace", [&] {
         base::make_private_folder(folder);
         base::write_file(folder / "forbidden-by-the-person.rules", rules);
     });
 }
 
 void add_personal_setup(platform::Program& start, const AgentRun& agent) {
-    if (base::is_text(agent.account, "profile", "default")) return;
+    if (base::text_equals(agent.account, "profile", "default")) return;
     const Path home = agent_home(agent.profile_folder(), agent.account);
-    const CodexSetup whole = own_setup();
-    const auto chosen = choose_from(whole, base::texts(agent.task(), "plugins"));
+    const CodexSetup whole = read_user_setup();
+    const auto chosen = select_codex_setup(whole, base::texts(agent.task(), "plugins"));
     const CodexSetup& used = chosen ? *chosen : whole;
 
-    Names settings = codex_marketplaces(used);
+    Names settings = codex_marketplace_arguments(used);
     install_missing(start, agent, home, used.plugins, settings);
     if (chosen) {
         for (const std::string& plugin : enabled_codex_plugins(home)) {
@@ -121,10 +121,10 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
     }
 }
 
-std::string codex_note(const AgentRun& agent) {
+std::string missing_codex_setup_note(const AgentRun& agent) {
     if (!may_leave_its_folder(agent.rights))
         return no_plugins_note("the user's own Codex setup (plugins, apps, connectors)", "Full auto");
-    const CodexSetup setup = own_setup();
+    const CodexSetup setup = read_user_setup();
     Names names = setup.plugins;
     for (const auto& [server, table] : setup.servers)
         names.push_back(server);
@@ -132,7 +132,7 @@ std::string codex_note(const AgentRun& agent) {
 }
 
 Json choose_codex_plugins(const Names& names) {
-    const auto chosen = choose_from(own_setup(), names);
+    const auto chosen = select_codex_setup(read_user_setup(), names);
     if (!chosen) return nullptr;
     Json plugins = chosen->plugins;
     for (const auto& server : chosen->servers)

@@ -15,14 +15,14 @@ namespace providers {
 
 namespace {
 
-constexpr std::size_t most_bytes = 16 << 20;
-const std::string profile_start = "tavrel-";
-constexpr std::string_view profile_ending = ".config.toml";
+constexpr std::size_t max_config_bytes = 16 << 20;
+const std::string profile_prefix = "tavrel-";
+constexpr std::string_view profile_extension = ".config.toml";
 
 // Returns Codex's settings, empty if there are none or Codex can't read them either.
 Json read_config(const std::filesystem::path& codex_home) {
     try {
-        const auto config = base::read_toml(base::read_file(codex_home / "config.toml", most_bytes));
+        const auto config = base::parse_toml(base::read_file(codex_home / "config.toml", max_config_bytes));
         return config ? *config : Json::object();
     } catch (const Failure&) {
         return Json::object();
@@ -31,10 +31,11 @@ Json read_config(const std::filesystem::path& codex_home) {
 
 // Returns the value as TOML, in which strings are written as in JSON.
 std::string write_toml(const Json& value) {
-    if (!value.is_structured()) return base::write_json(value);
+    if (!value.is_structured()) return base::serialize_json(value);
     std::vector<std::string> parts;
     for (const auto& [key, item] : value.items())
-        parts.push_back(value.is_array() ? write_toml(item) : base::write_json(key) + "=" + write_toml(item));
+        parts.push_back(value.is_array() ? write_toml(item)
+                                         : base::serialize_json(key) + "=" + write_toml(item));
     const std::string inside = base::join(parts, ",");
     return value.is_array() ? "[" + inside + "]" : "{" + inside + "}";
 }
@@ -60,9 +61,10 @@ bool is_variable(std::string_view name) {
 
 // Passes a server's variables through the environment, because they often contain keys. Their new names
 // conflict with neither Codex nor another server. Commands that the agent runs find them empty.
-class Hidden {
+class SecretVariables {
   public:
-    Hidden(const std::string& server, platform::Environment& environment, std::vector<std::string>& overrides)
+    SecretVariables(const std::string& server, platform::Environment& environment,
+                    std::vector<std::string>& overrides)
         : start_("TAVREL_" + base::replace_all(server, "-", "_") + "_"),
           environment_(environment),
           overrides_(overrides) {}
@@ -82,7 +84,7 @@ class Hidden {
 
 // Moves the server's variables to the environment. The server is started by a shell that restores their
 // names.
-void hide_variables(Json& server, Hidden& hidden) {
+void move_variables_to_environment(Json& server, SecretVariables& secrets) {
     const Json variables = base::member(server, "env");
     server.erase("env");
     if (!variables.is_object() || variables.empty()) return;
@@ -90,7 +92,7 @@ void hide_variables(Json& server, Hidden& hidden) {
     Json passed = base::array(server, "env_vars");
     for (const auto& [variable, value] : variables.items()) {
         if (!value.is_string() || !is_variable(variable)) continue;
-        const std::string stored = hidden.add(variable, value);
+        const std::string stored = secrets.add(variable, value);
         passed.push_back(stored);
         script += fmt::format("export {}=\"${}\"; ", variable, stored);
     }
@@ -100,18 +102,19 @@ void hide_variables(Json& server, Hidden& hidden) {
     server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
 }
 
-void hide_keys(Json& service, platform::Environment& environment, std::vector<std::string>& overrides) {
-    Hidden hidden{"service", environment, overrides};
+void move_keys_to_environment(Json& service, platform::Environment& environment,
+                              std::vector<std::string>& overrides) {
+    SecretVariables secrets{"service", environment, overrides};
     if (const auto key = base::optional_text(service, "experimental_bearer_token")) {
         service.erase("experimental_bearer_token");
-        service["env_key"] = hidden.add("key", *key);
+        service["env_key"] = secrets.add("key", *key);
     }
     Json named = base::member(service, "env_http_headers");
     if (!named.is_object()) named = Json::object();
     const Json headers = base::member(service, "http_headers");
     for (const auto& [header, value] : headers.items())
         if (headers.is_object() && value.is_string())
-            named[header] = hidden.add("header_" + std::to_string(named.size()), value.get<std::string>());
+            named[header] = secrets.add("header_" + std::to_string(named.size()), value.get<std::string>());
     service.erase("http_headers");
     if (!named.empty()) service["env_http_headers"] = named;
 
@@ -120,7 +123,7 @@ void hide_keys(Json& service, platform::Environment& environment, std::vector<st
     named["key"] = base::member(service, "env_key");
     for (const auto& [_, variable] : named.items()) {
         if (!variable.is_string() || environment.contains(variable.get<std::string>())) continue;
-        const auto inherited = platform::persons_variable(variable.get<std::string>());
+        const auto inherited = platform::user_environment_variable(variable.get<std::string>());
         if (inherited) environment[variable.get<std::string>()] = *inherited;
     }
 }
@@ -140,7 +143,7 @@ void for_each_table(const Json& config, const char* section, Use&& use) {
         if (table.is_object()) use(name, table);
 }
 
-bool is_asked_for(std::string_view id, const std::vector<std::string>& names) {
+bool is_selected(std::string_view id, const std::vector<std::string>& names) {
     const std::string full = base::ascii_lower(id);
     return std::ranges::any_of(names, [&](const std::string& asked) {
         const std::string name = base::ascii_lower(base::trim(asked));
@@ -169,7 +172,7 @@ CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {
     return setup;
 }
 
-std::string forbidding_rules(std::string_view rules) {
+std::string codex_deny_rules(std::string_view rules) {
     constexpr std::string_view start = "prefix_rule(";
     std::string found;
     for (std::size_t at = rules.find(start); at != rules.npos; at = rules.find(start, at + 1)) {
@@ -183,20 +186,20 @@ std::string forbidding_rules(std::string_view rules) {
         }
         if (end >= rules.size()) break;
         const std::string_view rule = rules.substr(at, end + 1 - at);
-        const bool is_remark =
+        const bool is_comment =
             rules.substr(0, at).find_last_of("#") + 1 > rules.substr(0, at).find_last_of("\n") + 1;
         const bool forbids = rule.find("\"forbidden\"") != rule.npos || rule.find("'forbidden'") != rule.npos;
-        if (!is_remark && forbids) found.append(rule).append("\n");
+        if (!is_comment && forbids) found.append(rule).append("\n");
     }
     return found;
 }
 
-std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names) {
+std::optional<CodexSetup> select_codex_setup(const CodexSetup& setup, const std::vector<std::string>& names) {
     CodexSetup chosen{.marketplaces = setup.marketplaces};
     for (const std::string& plugin : setup.plugins)
-        if (is_asked_for(plugin, names)) chosen.plugins.push_back(plugin);
+        if (is_selected(plugin, names)) chosen.plugins.push_back(plugin);
     for (const auto& [name, table] : setup.servers)
-        if (is_asked_for(name, names)) chosen.servers.emplace(name, table);
+        if (is_selected(name, names)) chosen.servers.emplace(name, table);
     if (chosen.plugins.empty() && chosen.servers.empty()) return std::nullopt;
     return chosen;
 }
@@ -204,7 +207,7 @@ std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector
 bool codex_trusts_any(const std::filesystem::path& codex_home, const std::set<std::string>& folders) {
     bool trusts = false;
     for_each_table(read_config(codex_home), "projects", [&](const std::string& folder, const Json& table) {
-        trusts |= folders.contains(folder) && base::is_text(table, "trust_level", "trusted");
+        trusts |= folders.contains(folder) && base::text_equals(table, "trust_level", "trusted");
     });
     return trusts;
 }
@@ -220,17 +223,17 @@ std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& code
     return plugins;
 }
 
-std::vector<std::string> codex_server(const std::string& name, Json server,
-                                      platform::Environment& environment) {
+std::vector<std::string> codex_server_arguments(const std::string& name, Json server,
+                                                platform::Environment& environment) {
     std::vector<std::string> overrides;
     if (!is_plugin_name(name)) return overrides;
-    Hidden hidden{name, environment, overrides};
-    hide_variables(server, hidden);
+    SecretVariables secrets{name, environment, overrides};
+    move_variables_to_environment(server, secrets);
     add_settings(overrides, "mcp_servers", name, server);
     return overrides;
 }
 
-std::vector<std::string> codex_marketplaces(const CodexSetup& setup) {
+std::vector<std::string> codex_marketplace_arguments(const CodexSetup& setup) {
     std::vector<std::string> overrides;
     for (const auto& [name, table] : setup.marketplaces)
         add_settings(overrides, "marketplaces", name, table);
@@ -241,10 +244,10 @@ std::string write_codex_servers(const std::filesystem::path& home, const std::st
                                 const CodexSetup& setup) {
     std::string text = "[mcp_servers]\n";
     for (const auto& [name, table] : setup.servers)
-        text += base::write_json(name) + " = " + write_toml(table) + "\n";
-    const std::string name = profile_start + run;
-    base::or_say("Cannot create task workspace",
-                 [&] { base::write_file(home / (name + std::string{profile_ending}), text); });
+        text += base::serialize_json(name) + " = " + write_toml(table) + "\n";
+    const std::string name = profile_prefix + run;
+    base::or_fail("Cannot create task workspace",
+                  [&] { base::write_file(home / (name + std::string{profile_extension}), text); });
     return name;
 }
 
@@ -252,13 +255,13 @@ void remove_codex_servers(const std::filesystem::path& home, std::string_view ru
     std::error_code ignored;
     for (const auto& file : base::entries_of(home)) {
         const std::string name = file.filename();
-        if (name.starts_with(profile_start + std::string{run}) && name.ends_with(profile_ending))
+        if (name.starts_with(profile_prefix + std::string{run}) && name.ends_with(profile_extension))
             std::filesystem::remove(file, ignored);
     }
 }
 
-std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
-                                       platform::Environment& environment) {
+std::vector<std::string> codex_service_arguments(const std::filesystem::path& codex_home,
+                                                 platform::Environment& environment) {
     const Json config = read_config(codex_home);
     std::vector<std::string> overrides;
     const auto keep = [&](const char* name) {
@@ -272,16 +275,16 @@ std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
     Json service = base::member(base::member(config, "model_providers"), id);
     if (!service.is_object()) return overrides;
     keep("model");  // the service doesn't know the default model
-    hide_keys(service, environment, overrides);
+    move_keys_to_environment(service, environment, overrides);
     Json services;
     services[id] = std::move(service);
     overrides.push_back("model_providers=" + write_toml(services));
     return overrides;
 }
 
-void bring_codex_sign_in(platform::Program& start, const std::filesystem::path& home) {
+void add_codex_sign_in(platform::Program& start, const std::filesystem::path& home) {
     if (std::ranges::count(start.arguments, "--ignore-user-config") > 0)
-        add_codex_settings(start, codex_service(home, *start.environment));
+        add_codex_settings(start, codex_service_arguments(home, *start.environment));
 }
 
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings) {

@@ -23,10 +23,10 @@ struct CodexSetup {
 CodexSetup read_codex_setup(const std::filesystem::path& codex_home);  // never fails
 
 // Returns only those command rules that forbid something, one per line.
-std::string forbidding_rules(std::string_view rules);
+std::string codex_deny_rules(std::string_view rules);
 
 // Returns the part of the setup that these names ask for, nullopt if they match nothing.
-std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
+std::optional<CodexSetup> select_codex_setup(const CodexSetup& setup, const std::vector<std::string>& names);
 
 // Whether the user has told Codex to trust one of these folders.
 bool codex_trusts_any(const std::filesystem::path& codex_home, const std::set<std::string>& folders);
@@ -35,7 +35,7 @@ bool codex_trusts_any(const std::filesystem::path& codex_home, const std::set<st
 std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home);
 
 // Returns the setup's marketplaces as arguments of "-c".
-std::vector<std::string> codex_marketplaces(const CodexSetup& setup);
+std::vector<std::string> codex_marketplace_arguments(const CodexSetup& setup);
 
 // Writes the setup's tool servers to a file in the agent's home and returns its name for "--profile". They
 // can't be arguments, which other users of the machine can read: a server's address, variables and headers
@@ -46,13 +46,13 @@ void remove_codex_servers(const std::filesystem::path& home, std::string_view ru
 
 // Returns a tool server of the app or of an agent as arguments of "-c". Its variables are passed through
 // Codex's environment.
-std::vector<std::string> codex_server(const std::string& name, Json server,
-                                      platform::Environment& environment);
+std::vector<std::string> codex_server_arguments(const std::string& name, Json server,
+                                                platform::Environment& environment);
 
 // Returns the model service that the user has set up for Codex, and how to sign in to it, as arguments of
 // "-c". Keys are passed through Codex's environment.
-std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
-                                       platform::Environment& environment);
+std::vector<std::string> codex_service_arguments(const std::filesystem::path& codex_home,
+                                                 platform::Environment& environment);
 
 // Adds settings that apply only to this start.
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings);

@@ -19,7 +19,8 @@ std::unordered_set<std::string> readable_threads(const fs::path& home) {
     std::error_code error;
     for (fs::recursive_directory_iterator at{home / "sessions", error}, end; !error && at != end;
          at.increment(error)) {
-        if (auto id = store::session_in(at->path().filename().native())) threads.insert(std::move(*id));
+        if (auto id = store::session_id_in_name(at->path().filename().native()))
+            threads.insert(std::move(*id));
     }
     return threads;
 }
@@ -36,17 +37,17 @@ bool has_column(store::Connection& db, const std::string& table, const char* col
     return db.query("SELECT 1 FROM pragma_table_info(?1) WHERE name=?2", table, column).next();
 }
 
-void forget_history(store::Connection& db, const std::unordered_set<std::string>& kept) {
+void delete_history(store::Connection& db, const std::unordered_set<std::string>& kept) {
     for (const std::string& table : texts(db, "SELECT name FROM sqlite_master WHERE type='table'")) {
         if (!has_column(db, table, "thread_id")) continue;
         for (const std::string& thread :
-             texts(db, "SELECT DISTINCT thread_id FROM " + store::in_quotes(table)))
+             texts(db, "SELECT DISTINCT thread_id FROM " + store::quote_identifier(table)))
             if (!kept.contains(thread))
-                db.run("DELETE FROM " + store::in_quotes(table) + " WHERE thread_id=?1", thread);
+                db.run("DELETE FROM " + store::quote_identifier(table) + " WHERE thread_id=?1", thread);
     }
 }
 
-void forget_titles(store::Connection& db, const std::unordered_set<std::string>& kept) {
+void clear_titles(store::Connection& db, const std::unordered_set<std::string>& kept) {
     std::vector<std::string> blank, filled;
     for (const char* const column : {"title", "first_user_message", "preview"}) {
         if (!has_column(db, "threads", column)) continue;
@@ -61,7 +62,7 @@ void forget_titles(store::Connection& db, const std::unordered_set<std::string>&
 
 }  // namespace
 
-void forget_codex_threads(const fs::path& home, const std::string&) {
+void delete_codex_threads(const fs::path& home, const std::string&) {
     const std::unordered_set<std::string> kept = readable_threads(home);
     for (const fs::path& file : base::entries_of(home)) {
         const std::string name = file.filename();
@@ -74,7 +75,7 @@ void forget_codex_threads(const fs::path& home, const std::string&) {
             db.run("PRAGMA trusted_schema=1");  // indexes use JSON functions
             {
                 store::Savepoint savepoint{db, "forget"};
-                (is_history ? forget_history : forget_titles)(db, kept);
+                (is_history ? delete_history : clear_titles)(db, kept);
                 savepoint.release();
             }
             db.run("PRAGMA wal_checkpoint(TRUNCATE)");

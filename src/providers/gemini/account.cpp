@@ -16,17 +16,17 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::chrono::seconds longest_probe{45};
+constexpr std::chrono::seconds probe_timeout{45};
 
 Json identity_of(const Json& google_accounts) {
-    const std::string address = base::lower(base::trim(base::text(google_accounts, "active")));
-    if (address.empty()) return nullptr;
-    return accounts::identity_group("gemini-cli", Json::array({address}));
+    const std::string email = base::lower(base::trim(base::text(google_accounts, "active")));
+    if (email.empty()) return nullptr;
+    return accounts::identity_group("gemini-cli", Json::array({email}));
 }
 
 // Whether Google refuses the account. It no longer accepts personal ones, which only an actual request
 // reveals.
-bool is_refused(const fs::path& profile_folder, const Json& account, const std::stop_token& stop) {
+bool is_account_rejected(const fs::path& profile_folder, const Json& account, const std::stop_token& stop) {
     try {
         platform::Program program = prepare_agent(profile_folder, account);
         for (const char* const argument : {"-p", "Reply with OK", "--output-format", "json"})
@@ -35,13 +35,13 @@ bool is_refused(const fs::path& profile_folder, const Json& account, const std::
         program.folder = profile_folder / "gemini-check";
         base::make_private_folder(program.folder);
         const auto outcome = platform::run_program(
-            program, {}, {.time = longest_probe, .keep = platform::Limits::end, .stop = stop});
-        if (outcome.ending != platform::Outcome::ended) return false;
-        const std::string said = outcome.output + outcome.errors;
+            program, {}, {.timeout = probe_timeout, .keep = platform::Limits::end, .stop = stop});
+        if (outcome.end_reason != platform::Outcome::exited) return false;
+        const std::string output = outcome.output + outcome.errors;
         return std::ranges::any_of(
             std::initializer_list<const char*>{
                 "IneligibleTierError", "no longer supported for Gemini Code Assist", "UNSUPPORTED_CLIENT"},
-            [&](const char* sign) { return said.find(sign) != std::string::npos; });
+            [&](const char* sign) { return output.find(sign) != std::string::npos; });
     } catch (const Failure&) {
         return false;
     }
@@ -61,10 +61,10 @@ Json discover_gemini(const fs::path& profile_folder, const Json& account,
             {"capabilities", Json::array()},
             {"diagnostics", "Sign in to Gemini CLI with Google, or enter an API key from Google AI Studio."}};
     }
-    const Json people = key ? Json{} : base::read_json_file(folder / "google_accounts.json");
+    const Json google_accounts = key ? Json{} : base::read_json_file(folder / "google_accounts.json");
     Json answer = {{"status", "connected"},
-                   {"identityGroup", identity_of(people)},
-                   {"identityEmail", base::member(people, "active")},
+                   {"identityGroup", identity_of(google_accounts)},
+                   {"identityEmail", base::member(google_accounts, "active")},
                    {"capabilities", {"chat", "cancel"}},
                    {"diagnostics", is_signed_in ? "Gemini CLI is signed in with a Google account."
                                                 : "Gemini CLI uses your API key from Google AI Studio."}};
@@ -72,7 +72,7 @@ Json discover_gemini(const fs::path& profile_folder, const Json& account,
         const net::Url service = accounts::validate_provider_endpoint_url({{"provider", "gemini"}});
         answer["identityGroup"] = accounts::api_key_identity_group(service.text(), key);
         answer["models"] = accounts::list_gemini_models(*key, stop);
-    } else if (is_refused(profile_folder, account, stop)) {
+    } else if (is_account_rejected(profile_folder, account, stop)) {
         answer.update(
             {{"status", "unavailable"},
              {"models", Json::array()},

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/toml.h"
 #include "platform/folders.h"
-#include "programs/self_running_paths.h"
+#include "programs/autorun_paths.h"
 #include "providers/agent_process.h"
 #include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
@@ -20,7 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t largest_settings = 16 << 20;
+constexpr std::size_t max_settings_bytes = 16 << 20;
 constexpr const char* no_tools = "Cannot prepare Gemini tools";
 
 constexpr std::string_view no_commands = R"(
@@ -39,42 +39,43 @@ priority = 999
 
 // Returns a rule that allows a tool. When nobody can be asked, the program offers only those tools of servers
 // that a rule allows.
-std::string allow(std::string_view tool) {
+std::string allow_rule(std::string_view tool) {
     return fmt::format("\n[[rule]]\ntoolName = {}\ndecision = \"allow\"\npriority = 998\n",
-                       base::write_json(tool));
+                       base::serialize_json(tool));
 }
 
 // Returns a rule against writing files that other programs run automatically.
-std::string refuse_self_running(const AgentRun& agent) {
-    std::vector<std::string> places;
-    for (const std::string_view name : programs::self_running_names)
-        places.push_back("/" + base::replace_all(std::string{name}, ".", "\\."));
-    for (const fs::path& path : programs::further_self_running(agent.folder)) {
-        std::string place = (agent.folder / path).string();
+std::string deny_autorun_files(const AgentRun& agent) {
+    std::vector<std::string> patterns;
+    for (const std::string_view name : programs::autorun_names)
+        patterns.push_back("/" + base::replace_all(std::string{name}, ".", "\\."));
+    for (const fs::path& path : programs::find_autorun_paths(agent.folder)) {
+        std::string path_pattern = (agent.folder / path).string();
         std::ranges::replace_if(
-            place, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && c != '/'; }, '.');
-        places.push_back(std::move(place));
+            path_pattern, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && c != '/'; },
+            '.');
+        patterns.push_back(std::move(path_pattern));
     }
-    const std::string pattern = "\"file_path\":\"[^\"]*(" + base::join(places, "|") + ")[/\"]";
+    const std::string pattern = "\"file_path\":\"[^\"]*(" + base::join(patterns, "|") + ")[/\"]";
     return fmt::format(
         "\n[[rule]]\ntoolName = [\"write_file\", \"replace\"]\nargsPattern = {}\ndecision = \"deny\"\n"
         "priority = 999\n",
-        base::write_json(pattern));
+        base::serialize_json(pattern));
 }
 
 std::string rules(const AgentRun& agent) {
-    if (talks_with_gemini(agent)) return std::string{gemini_rules_below_full}.append(gemini_asks);
-    std::string text = std::string{gemini_rules_below_full}.append(no_commands);
-    text += may_change_files(agent.rights) ? refuse_self_running(agent) : std::string{no_changes};
+    if (uses_gemini_acp(agent)) return std::string{gemini_restricted_rules}.append(gemini_ask_rules);
+    std::string text = std::string{gemini_restricted_rules}.append(no_commands);
+    text += may_change_files(agent.rights) ? deny_autorun_files(agent) : std::string{no_changes};
     for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const bool is_whole_server = name.starts_with("mcp__user_");
-        text += allow(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
+        text += allow_rule(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
     }
     return text;
 }
 
 // Merges `more` into the settings. Lists of overrides are joined, all other values replaced.
-void lay_over(Json& settings, const Json& more) {
+void merge_settings(Json& settings, const Json& more) {
     if (!settings.is_object() || !more.is_object()) {
         settings = more;
         return;
@@ -86,15 +87,16 @@ void lay_over(Json& settings, const Json& more) {
             for (const Json& one : value)
                 list.push_back(one);
         } else {
-            lay_over(settings[name], value);
+            merge_settings(settings[name], value);
         }
     }
 }
 
-Json thinking(std::string_view level) {
-    const auto of_family = [](const char* model, Json thinking) {
-        return Json{{"match", {{"model", model}}},
-                    {"modelConfig", {{"generateContentConfig", {{"thinkingConfig", std::move(thinking)}}}}}};
+Json thinking_config(std::string_view level) {
+    const auto of_family = [](const char* model, Json thinking_config) {
+        return Json{
+            {"match", {{"model", model}}},
+            {"modelConfig", {{"generateContentConfig", {{"thinkingConfig", std::move(thinking_config)}}}}}};
     };
     return {{"customOverrides",
              {of_family("chat-base-3", {{"thinkingLevel", level}}),
@@ -109,50 +111,50 @@ class RunHome {
           folder_(agent.run_home / ".gemini") {}
 
     void make(bool is_confined, const std::optional<std::string>& key) const {
-        base::or_say(no_tools, [&] { base::make_private_folder(folder_); });
+        base::or_fail(no_tools, [&] { base::make_private_folder(folder_); });
         const bool has_sign_in = copy_sign_in();
         Json settings = with_users_settings(own_settings(is_confined));
         const Json& chosen =
             base::member(base::member(base::member(settings, "security"), "auth"), "selectedType");
         if (key || (has_sign_in && chosen.is_null())) {
             const char* const type = key ? "gemini-api-key" : "oauth-personal";
-            lay_over(settings, {{"security", {{"auth", {{"selectedType", type}}}}}});
+            merge_settings(settings, {{"security", {{"auth", {{"selectedType", type}}}}}});
         }
-        base::or_say(no_tools, [&] {
-            base::write_file(folder_ / "settings.json", base::write_json(settings));
+        base::or_fail(no_tools, [&] {
+            base::write_file(folder_ / "settings.json", base::serialize_json(settings));
             base::make_private_folder(folder_ / "policies");
             base::write_file(folder_ / "policies" / "tavrel.toml",
-                             (is_confined ? rules(agent_) : "") + forbidden_for_gemini(agent_));
+                             (is_confined ? rules(agent_) : "") + gemini_deny_rules(agent_));
         });
     }
 
   private:
     Json own_settings(bool is_confined) const {
         const Json& task = agent_.task();
-        const bool talks = talks_with_gemini(agent_);  // it then gets the tool servers through ACP
-        Json settings = talks || base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
-                                                           : describe_tool_servers(agent_.servers);
-        if (is_confined && !talks)
+        const bool uses_acp = uses_gemini_acp(agent_);  // it then gets the tool servers through ACP
+        Json settings = uses_acp || base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
+                                                              : describe_tool_servers(agent_.servers);
+        if (is_confined && !uses_acp)
             settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
         if (is_confined) {  // replaces the user's folders
             Json folders = Json::array();
             if (may_change_files(agent_.rights)) folders.push_back(agent_.folder.string());
             settings["context"] = {{"includeDirectories", std::move(folders)}};
         }
-        if (const auto level = effort_word(agent_.program, base::text(task, "effort")))
-            settings["modelConfigs"] = thinking(*level);
+        if (const auto level = effort_name(agent_.program, base::text(task, "effort")))
+            settings["modelConfigs"] = thinking_config(*level);
         return settings;
     }
 
     Json with_users_settings(const Json& own) const {
         Json settings = base::read_json_file(source_ / "settings.json");
         if (!settings.is_object()) settings = Json::object();
-        lay_over(settings, own);
-        if (!base::flag(agent_.task(), store::task::own_setup)) {
+        merge_settings(settings, own);
+        if (!base::flag(agent_.task(), store::task::personal_setup)) {
             settings["mcpServers"] = own["mcpServers"];
             settings.erase("hooks");
         }
-        if (talks_with_gemini(agent_))
+        if (uses_gemini_acp(agent_))
             for (Json& server : settings["mcpServers"])
                 if (server.is_object()) server.erase("trust");  // otherwise it wouldn't ask
         return settings;
@@ -164,8 +166,8 @@ class RunHome {
              {"oauth_creds.json", "google_accounts.json", "installation_id", "user_id"}) {
             std::error_code error;
             if (!fs::is_regular_file(source_ / name, error)) continue;
-            base::or_say("Cannot prepare the Gemini sign-in for this run", [&] {
-                base::write_file(folder_ / name, base::read_file(source_ / name, largest_settings));
+            base::or_fail("Cannot prepare the Gemini sign-in for this run", [&] {
+                base::write_file(folder_ / name, base::read_file(source_ / name, max_settings_bytes));
             });
             has_sign_in = has_sign_in || std::string_view{name} == "oauth_creds.json";
         }
@@ -183,7 +185,7 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 
 }  // namespace
 
-std::string refuse_trusted_servers(const fs::path& home) {
+std::string deny_trusted_servers(const fs::path& home) {
     const Json settings = base::read_json_file(home / ".gemini" / "settings.json");
     std::string text;
     const Json& servers = base::member(settings, "mcpServers");
@@ -195,20 +197,20 @@ std::string refuse_trusted_servers(const fs::path& home) {
                 "denyMessage = \"Gemini CLI trusts this server and would not ask. The user can change that "
                 "in "
                 "its settings.\"\n",
-                base::write_json(name));
+                base::serialize_json(name));
     return text;
 }
 
-std::string forbidden_for_gemini(const AgentRun& agent) {
+std::string gemini_deny_rules(const AgentRun& agent) {
     std::string text;
     const auto add = [&](const Json& rule) {
         text += "\n[[rule]]\n";
         for (const auto& [name, value] : rule.items())
-            text += name + " = " + base::write_json(value) + "\n";  // same syntax as in JSON
+            text += name + " = " + base::serialize_json(value) + "\n";  // same syntax as in JSON
     };
     const auto read = [](const fs::path& file) -> std::string {
         try {
-            return base::read_file(file, largest_settings);
+            return base::read_file(file, max_settings_bytes);
         } catch (const std::exception&) {
             return {};  // the user has no such file
         }
@@ -225,9 +227,9 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
     const fs::path own = platform::gemini_home.folder() / ".gemini";
     for (const fs::path& file : base::entries_of(own / "policies")) {
         if (file.extension() != ".toml") continue;
-        const Json policy = base::read_toml(read(file)).value_or(nullptr);
+        const Json policy = base::parse_toml(read(file)).value_or(nullptr);
         for (const Json& rule : base::array(policy, "rule"))
-            if (base::is_text(rule, "decision", "deny")) add(rule);
+            if (base::text_equals(rule, "decision", "deny")) add(rule);
     }
     const fs::path project = base::text(agent.task(), store::task::work_folder);
     for (const fs::path& folder : {own, project / ".gemini"}) {
@@ -238,7 +240,7 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
     return text;
 }
 
-bool talks_with_gemini(const AgentRun& agent) {
+bool uses_gemini_acp(const AgentRun& agent) {
     return agent.rights == store::Rights::asks;
 }
 
@@ -251,9 +253,9 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
     environment["GEMINI_CLI_HOME"] = agent.run_home.string();
     environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true";  // required to start
     if (key) environment["GEMINI_API_KEY"] = *key;
-    if (is_confined) start_elsewhere(start, agent);
+    if (is_confined) start_in_empty_folder(start, agent);
 
-    if (talks_with_gemini(agent)) {  // ACP also selects the model
+    if (uses_gemini_acp(agent)) {  // ACP also selects the model
         start.arguments.push_back("--acp");
         return;
     }

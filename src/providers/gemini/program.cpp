@@ -8,16 +8,17 @@ namespace providers {
 
 namespace {
 
-std::string what_is_missing() {
+std::string missing_message() {
     if (!platform::find_program("node", platform::search_path_with_node()))
         return "Node.js was not found. Install Node.js, then Gemini CLI.";
     return "Gemini CLI was not found. Install it with: npm install -g @google/gemini-cli";
 }
 
 Turn run_gemini(AgentRun& agent, const platform::Program& program, const AgentInput& input) {
-    if (talks_with_gemini(agent)) return acp::talk(agent, program, input);
-    return follow_agent(
-        agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
+    if (uses_gemini_acp(agent)) return acp::run_session(agent, program, input);
+    return run_agent_stream(
+        agent, base::or_fail("Failed to start official CLI", [&] { return platform::Child{program}; }),
+        input);
 }
 
 }  // namespace
@@ -30,11 +31,11 @@ AgentProgram gemini_program() {
             .discover = discover_gemini,
             .efforts = {"LOW", "", "HIGH", "HIGH", "HIGH", "HIGH"},
             .run_homes = "gemini-run-homes",
-            .takes_text = true,
+            .needs_single_text = true,
             .add_arguments = add_gemini_arguments,
             .read_event = read_gemini_event,
-            .talk = run_gemini,
-            .what_is_missing = what_is_missing};
+            .run_session = run_gemini,
+            .missing_message = missing_message};
 }
 
 }  // namespace providers

@@ -6,10 +6,10 @@
 
 namespace {
 
-using speech::Heard;
-using speech::Wish;
+using speech::RecognitionOptions;
+using speech::RecognitionResult;
 
-constexpr int most_threads = 8;
+constexpr int max_threads = 8;
 
 template <auto release>
 struct Release {
@@ -20,55 +20,55 @@ using State = std::unique_ptr<whisper_state, Release<whisper_free_state>>;
 
 int count_threads() {
     const int processors = static_cast<int>(std::thread::hardware_concurrency());
-    return processors == 0 ? 4 : std::min(processors, most_threads);
+    return processors == 0 ? 4 : std::min(processors, max_threads);
 }
 
 // Returns how much audio context the model evaluates: 50 positions a second, and some more after the end.
-int context_of(speech::Sound sound, int most) {
-    return std::min(static_cast<int>(sound.size() * 50 / speech::samples_per_second) + 64, most);
+int context_of(speech::Sound sound, int max_positions) {
+    return std::min(static_cast<int>(sound.size() * 50 / speech::samples_per_second) + 64, max_positions);
 }
 
-whisper_full_params parameters_of(const Wish& wish) {
+whisper_full_params parameters_of(const RecognitionOptions& options) {
     whisper_full_params parameters = whisper_full_default_params(WHISPER_SAMPLING_GREEDY);
     parameters.greedy.best_of = 1;
-    parameters.language = wish.language.empty() ? nullptr : wish.language.c_str();
+    parameters.language = options.language.empty() ? nullptr : options.language.c_str();
     parameters.n_threads = count_threads();
     parameters.print_special = parameters.print_progress = false;
     parameters.print_realtime = parameters.print_timestamps = false;
     parameters.suppress_blank = true;
-    if (wish.words) {
+    if (options.words) {
         parameters.token_timestamps = parameters.split_on_word = true;
         parameters.max_len = 1;
     }
-    if (wish.progress) {
+    if (options.progress) {
         parameters.progress_callback = [](whisper_context*, whisper_state*, int percent, void* data) {
-            static_cast<const Wish*>(data)->progress(percent / 100.0);
+            static_cast<const RecognitionOptions*>(data)->progress(percent / 100.0);
         };
-        parameters.progress_callback_user_data = const_cast<Wish*>(&wish);
+        parameters.progress_callback_user_data = const_cast<RecognitionOptions*>(&options);
     }
     parameters.abort_callback = [](void* data) {
-        return static_cast<const Wish*>(data)->stop.stop_requested();
+        return static_cast<const RecognitionOptions*>(data)->stop.stop_requested();
     };
-    parameters.abort_callback_user_data = const_cast<Wish*>(&wish);
+    parameters.abort_callback_user_data = const_cast<RecognitionOptions*>(&options);
     return parameters;
 }
 
-class Whisper : public speech::Recogniser {
+class Whisper : public speech::Recognizer {
   public:
     explicit Whisper(Context context) : context_(std::move(context)) {}
 
-    Heard listen(speech::Sound sound, const Wish& wish) override {
+    RecognitionResult recognize(speech::Sound sound, const RecognitionOptions& options) override {
         try {
             const State state{whisper_init_state(context_.get())};
-            if (!state) return {Heard::unavailable, {}};
-            whisper_full_params parameters = parameters_of(wish);
-            if (wish.draft) parameters.audio_ctx = context_of(sound, whisper_n_audio_ctx(context_.get()));
+            if (!state) return {RecognitionResult::unavailable, {}};
+            whisper_full_params parameters = parameters_of(options);
+            if (options.draft) parameters.audio_ctx = context_of(sound, whisper_n_audio_ctx(context_.get()));
             if (whisper_full_with_state(context_.get(), state.get(), parameters, sound.data(),
                                         static_cast<int>(sound.size())) != 0)
-                return {Heard::failed, {}};
-            return {Heard::heard, segments_of(state.get())};
+                return {RecognitionResult::failed, {}};
+            return {RecognitionResult::recognized, segments_of(state.get())};
         } catch (...) {
-            return {Heard::failed, {}};
+            return {RecognitionResult::failed, {}};
         }
     }
 
@@ -90,7 +90,7 @@ class Whisper : public speech::Recogniser {
 }  // namespace
 
 // Catches everything, since whisper.cpp throws unknown types for some invalid files.
-extern "C" __attribute__((visibility("default"))) speech::Recogniser* tavrel_open_speech_model(
+extern "C" __attribute__((visibility("default"))) speech::Recognizer* tavrel_open_speech_model(
     const char* model) {
     try {
         whisper_log_set([](ggml_log_level, const char*, void*) {}, nullptr);

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "speech/recogniser.h"
+#include "speech/recognizer.h"
 
 namespace speech {
 
 // The only function of the speech module. The caller owns the returned object; null if the file isn't a
 // model.
-using OpenModel = Recogniser* (*)(const char* model);
+using OpenModel = Recognizer* (*)(const char* model);
 inline constexpr const char* module_symbol = "tavrel_open_speech_model";
 
 }  // namespace speech

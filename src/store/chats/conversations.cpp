@@ -11,7 +11,7 @@
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
 #include "store/records.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
@@ -33,19 +33,20 @@ double conversation_time(const Json& header) {
 }
 
 // Returns the default organization if the stored one can't be read, so that the chat still appears in lists.
-Record place_of(Connection& db, std::string_view conversation, std::string_view sealed) {
+Record read_organization(Connection& db, std::string_view conversation, std::string_view sealed) {
     try {
         return db.payloads.open("organization", conversation, sealed);
     } catch (const Failure&) {
-        note_unreadable(db, {"conversations", std::string{conversation}});
-        return no_organization();
+        mark_unreadable(db, {"conversations", std::string{conversation}});
+        return default_organization();
     }
 }
 
 std::shared_ptr<const Conversation> open_row(Connection& db, const Rows& rows) {
     const std::string_view id = rows.text(1);
     const Record header = db.payloads.open("conversations", id, rows.text(4));
-    const Record organization = rows.is_null(5) ? no_organization() : place_of(db, id, rows.text(5));
+    const Record organization =
+        rows.is_null(5) ? default_organization() : read_organization(db, id, rows.text(5));
     return std::make_shared<const Conversation>(Conversation{
         .row = rows.integer(0),
         .id = std::string{id},
@@ -64,7 +65,7 @@ std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
     try {
         return open_row(db, rows);
     } catch (const Failure& failure) {
-        note_unreadable(db, {"conversations", rows.text_copy(1)});
+        mark_unreadable(db, {"conversations", rows.text_copy(1)});
         Conversation unreadable{.row = rows.integer(0), .id = rows.text_copy(1), .problem = failure.what()};
         return std::make_shared<const Conversation>(std::move(unreadable));
     }
@@ -107,18 +108,18 @@ ReadableConversations without_unreadable(const std::shared_ptr<const RowList<Con
 }
 
 const ConversationList& current_list(Connection& db) {
-    auto& list = db.derived<ConversationList>();
+    auto& list = db.cached<ConversationList>();
     const std::uint64_t conversations = db.version("conversations");
     const std::uint64_t organizations = db.version("organization");
     if (list.items && list.conversations == conversations && list.organizations == organizations) return list;
 
     const auto read = [&](std::int64_t first, std::int64_t last) { return read_rows(db, first, last); };
-    const auto items = updated(list.items, changed_rows(db, list), read);
+    const auto items = update_row_list(list.items, changed_rows(db, list), read);
     list = {items, without_unreadable(items), conversations, organizations};
     return list;
 }
 
-Record load_needed_header(Connection& db, std::string_view id) {
+Record load_header_strict(Connection& db, std::string_view id) {
     Rows rows = db.query("SELECT payload FROM conversations WHERE id=?1", id);
     return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
 }
@@ -131,17 +132,17 @@ ReadableConversations readable_conversations(Connection& db) {
 
 Record load_header(Connection& db, std::string_view id) {
     try {
-        return load_needed_header(db, id);
+        return load_header_strict(db, id);
     } catch (const Failure&) {
-        note_unreadable(db, {"conversations", std::string{id}});
+        mark_unreadable(db, {"conversations", std::string{id}});
         return nullptr;
     }
 }
 
-Record load_header_of(Connection& db, std::string_view id, std::string_view agent) {
+Record load_agent_chat_header(Connection& db, std::string_view id, std::string_view agent) {
     const Record header = load_header(db, id);
-    if (!header || is_hidden(*header) || !base::is_text(*header, "type", "native")) return nullptr;
-    return base::is_text(*header, "agentId", agent) ? header : nullptr;
+    if (!header || is_hidden(*header) || !base::text_equals(*header, "type", "native")) return nullptr;
+    return base::text_equals(*header, "agentId", agent) ? header : nullptr;
 }
 
 void save_header(Connection& db, const Json& header) {
@@ -154,14 +155,14 @@ bool conversation_exists(Connection& db, std::string_view id) {
 }
 
 Json load_conversation(Connection& db, std::string_view id) {
-    const Record header = load_needed_header(db, id);
+    const Record header = load_header_strict(db, id);
     if (!header) throw Failure{database_failure};
-    return {{"header", *header}, {"organization", *load_needed_organization(db, id)}};
+    return {{"header", *header}, {"organization", *load_organization_strict(db, id)}};
 }
 
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
                                 std::string_view agent, std::string id) {
-    const Record chosen = load_needed(db, Table::accounts, account);
+    const Record chosen = load_record_strict(db, Table::accounts, account);
     if (!chosen) throw Failure{"Account not found"};
     if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
 
@@ -187,7 +188,7 @@ std::string create_conversation(Connection& db, std::string_view account, std::s
 std::string searchable_text(const Json& header, const Json& organization) {
     std::string text{base::text(header, "title")};
     text.append(1, ' ').append(base::text(organization, "title"));
-    return text + ' ' + base::write_json(base::member(organization, "tags"));
+    return text + ' ' + base::serialize_json(base::member(organization, "tags"));
 }
 
 void index_conversation(Connection& db, std::string_view id) {
@@ -195,9 +196,9 @@ void index_conversation(Connection& db, std::string_view id) {
     if (header) index_text(db, "conversation", id, searchable_text(*header, *load_organization(db, id)));
 }
 
-std::string_view shown_title(const Json& header, const Json& organization, std::string_view otherwise) {
+std::string_view shown_title(const Json& header, const Json& organization, std::string_view fallback) {
     const std::string_view own = base::text(organization, "title");
-    return base::trim(own).empty() ? base::text(header, "title", otherwise) : own;
+    return base::trim(own).empty() ? base::text(header, "title", fallback) : own;
 }
 
 bool is_hidden(const Json& header) {

@@ -29,14 +29,14 @@ struct Conversation {
 // so callers can take the list and release the lock before they search it.
 struct ReadableConversations {
     std::shared_ptr<const RowList<Conversation>> conversations;
-    std::size_t left_out = 0;
+    std::size_t omitted = 0;
 };
 ReadableConversations readable_conversations(Connection& db);
 
 Record load_header(Connection& db, std::string_view id);  // null if missing or unreadable
 // Like load_header(), but only for a chat that the agent leads itself. Returns null for others, including
 // imported ones that it continues and its part of a team's work.
-Record load_header_of(Connection& db, std::string_view id, std::string_view agent);
+Record load_agent_chat_header(Connection& db, std::string_view id, std::string_view agent);
 void save_header(Connection& db, const Json& header);
 bool conversation_exists(Connection& db, std::string_view id);
 
@@ -54,7 +54,7 @@ std::string searchable_text(const Json& header, const Json& organization);
 
 // Returns the title that the user gave it, otherwise the original one.
 std::string_view shown_title(const Json& header, const Json& organization,
-                             std::string_view otherwise = "Untitled");
+                             std::string_view fallback = "Untitled");
 
 // Whether lists omit the conversation, as they do for the internal ones of a team.
 bool is_hidden(const Json& header);

@@ -17,7 +17,7 @@ namespace store {
 namespace {
 
 constexpr std::size_t page_size = 100;
-constexpr std::size_t most_related = 20;
+constexpr std::size_t max_related = 20;
 
 // Returns the records for search hits such as "tasks:ID".
 Json related_records(Connection& db, const std::unordered_set<std::string>& hits) {
@@ -40,7 +40,7 @@ Json related_records(Connection& db, const std::unordered_set<std::string>& hits
             if (title.is_null()) title = base::member(*record, key);
         }
         related.push_back({{"id", id}, {"kind", table->first}, {"title", std::move(title)}});
-        if (related.size() == most_related) break;
+        if (related.size() == max_related) break;
     }
     return related;
 }
@@ -48,7 +48,7 @@ Json related_records(Connection& db, const std::unordered_set<std::string>& hits
 // Returns midnight (UTC) of a date such as "2024-01-31", nullopt for any other text.
 std::optional<double> day(const std::string& text) {
     if (text.size() != 10) return std::nullopt;
-    const auto seconds = base::read_date_time(text + "T00:00:00Z");
+    const auto seconds = base::parse_date_time(text + "T00:00:00Z");
     if (!seconds) return std::nullopt;
     return static_cast<double>(*seconds);
 }
@@ -56,31 +56,32 @@ std::optional<double> day(const std::string& text) {
 // The conditions of a search, parsed once and applied to every conversation.
 class Filter {
   public:
-    Filter(const Found& found, const Search& search)
+    Filter(const SearchResults& found, const Search& search)
         : found_(found),
           search_(search),
           from_(day(search.from).value_or(-std::numeric_limits<double>::infinity())),
           to_(day(search.to).value_or(std::numeric_limits<double>::infinity()) + 86'399) {}
 
-    bool lets_through(const Conversation& conversation) const {
+    bool matches(const Conversation& conversation) const {
         if (conversation.is_hidden || conversation.is_archived != search_.archived) return false;
         if (conversation.time < from_ || conversation.time > to_) return false;
         if (found_.hits && !found_.hits->contains(conversation.id)) return false;
         if (search_.unfiled && !base::text(*conversation.organization, "projectId").empty()) return false;
-        return fits(search_.account, conversation.account) && fits(search_.provider, conversation.provider) &&
-               fits(search_.project, *conversation.organization, "projectId") &&
-               fits(search_.agent, *conversation.header, "agentId") &&
-               fits(search_.kind, *conversation.header, "type");
+        return matches_value(search_.account, conversation.account) &&
+               matches_value(search_.provider, conversation.provider) &&
+               matches_value(search_.project, *conversation.organization, "projectId") &&
+               matches_value(search_.agent, *conversation.header, "agentId") &&
+               matches_value(search_.kind, *conversation.header, "type");
     }
 
   private:
-    static bool fits(const std::string& wanted, std::string_view value) {
-        return wanted.empty() || wanted == value;
+    static bool matches_value(const std::string& expected, std::string_view value) {
+        return expected.empty() || expected == value;
     }
-    static bool fits(const std::string& wanted, const Json& record, std::string_view member) {
-        return wanted.empty() || base::is_text(record, member, wanted);
+    static bool matches_value(const std::string& expected, const Json& record, std::string_view member) {
+        return expected.empty() || base::text_equals(record, member, expected);
     }
-    const Found& found_;
+    const SearchResults& found_;
     const Search& search_;
     double from_;
     double to_;
@@ -89,26 +90,26 @@ class Filter {
 // Returns the last use of each conversation, from the index of tasks. A task that runs in a hidden
 // conversation counts for the chat in which it was asked for (`origin`).
 std::shared_ptr<const LastUses> last_uses(Connection& db) {
-    struct Kept {
+    struct CachedUses {
         std::shared_ptr<const LastUses> uses;
         std::uint64_t tasks = 0;
     };
-    Kept& kept = db.derived<Kept>();
+    CachedUses& cached = db.cached<CachedUses>();
     const std::uint64_t tasks = db.version("tasks");
-    if (kept.uses && kept.tasks == tasks) return kept.uses;
+    if (cached.uses && cached.tasks == tasks) return cached.uses;
     fill_record_index(db, Table::tasks);
     auto uses = std::make_shared<LastUses>();
     Rows rows = db.query(
         "SELECT iif(origin='',conversation,origin) AS chat,max(time),max(row) FROM temp.record_index "
-        "WHERE place=?1 GROUP BY chat ORDER BY max(row)",
+        "WHERE table_id=?1 GROUP BY chat ORDER BY max(row)",
         static_cast<int>(Table::tasks));
     double latest = 0;  // later rows are no older, even if the clock was set back
     while (rows.next()) {
         latest = std::max(latest, rows.number(1));
         uses->emplace(rows.text_copy(0), LastUse{latest, rows.integer(2)});
     }
-    kept = {std::move(uses), tasks};
-    return kept.uses;
+    cached = {std::move(uses), tasks};
+    return cached.uses;
 }
 
 struct Listed {
@@ -124,7 +125,7 @@ LastUse last_use_of(const Conversation& conversation, const LastUses& uses) {
     return last;
 }
 
-void put_last_used_first(std::vector<Listed>& listed, const LastUses& uses) {
+void sort_by_last_use(std::vector<Listed>& listed, const LastUses& uses) {
     for (Listed& item : listed)
         item.last_use = last_use_of(*item.conversation, uses);
     std::ranges::stable_sort(listed, std::greater{}, &Listed::last_use);
@@ -157,56 +158,57 @@ Search read_search(const Json& filters) {
     };
     const Json& archived = base::member(filters, "archived");
     const Json& offset = base::member(filters, "offset");
-    const bool counts = offset.is_number_integer() && offset >= 0 && offset <= 0xFFFF'FFFFu;
-    if ((!archived.is_null() && !archived.is_boolean()) || (!offset.is_null() && !counts))
+    const bool is_valid_offset = offset.is_number_integer() && offset >= 0 && offset <= 0xFFFF'FFFFu;
+    if ((!archived.is_null() && !archived.is_boolean()) || (!offset.is_null() && !is_valid_offset))
         throw Failure{invalid};
-    return {.query = text("query"),
-            .account = text("account"),
-            .provider = text("provider"),
-            .project = text("project"),
-            .agent = text("agent"),
-            .kind = text("kind"),
-            .from = text("from"),
-            .to = text("to"),
-            .unfiled = base::flag(filters, "unfiled"),
-            .archived = archived.is_boolean() && archived.get<bool>(),
-            .offset = counts ? offset.get<std::uint32_t>() : 0,
-            .by_use = base::is_text(filters, "order", "used") || base::is_text(filters, "order", "title"),
-            .by_title = base::is_text(filters, "order", "title"),
-            .lines = base::flag(filters, "lines"),
-            .ids = base::flag(filters, "ids")};
+    return {
+        .query = text("query"),
+        .account = text("account"),
+        .provider = text("provider"),
+        .project = text("project"),
+        .agent = text("agent"),
+        .kind = text("kind"),
+        .from = text("from"),
+        .to = text("to"),
+        .unfiled = base::flag(filters, "unfiled"),
+        .archived = archived.is_boolean() && archived.get<bool>(),
+        .offset = is_valid_offset ? offset.get<std::uint32_t>() : 0,
+        .by_use = base::text_equals(filters, "order", "used") || base::text_equals(filters, "order", "title"),
+        .by_title = base::text_equals(filters, "order", "title"),
+        .lines = base::flag(filters, "lines"),
+        .ids = base::flag(filters, "ids")};
 }
 
-Found find_conversations(Connection& db, const Search& search) {
-    Found found;
+SearchResults find_conversations(Connection& db, const Search& search) {
+    SearchResults found;
     const ReadableConversations readable = readable_conversations(db);
     found.conversations = readable.conversations;
-    found.unreadable = readable.left_out;
+    found.unreadable = readable.omitted;
     if (auto hits = find_text(db, search.query)) {
         found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
         found.related = related_records(db, *found.hits);
     }
     if (search.by_title && found.hits) {
         const auto titled = find_text(db, search.query, "conversation");
-        found.titled.insert(titled->begin(), titled->end());
+        found.title_hits.insert(titled->begin(), titled->end());
     }
-    if (search.by_use) found.uses = last_uses(db);
+    if (search.by_use) found.last_uses = last_uses(db);
     found.indexing = index_state(db) == IndexState::building;
     found.index_failed = index_state(db) == IndexState::failed;
     return found;
 }
 
-Json list_conversations(const Found& found, const Search& search) {
+Json list_conversations(const SearchResults& found, const Search& search) {
     const Filter filter{found, search};
     std::vector<Listed> listed;
     for (auto item = found.conversations->rbegin(); item != found.conversations->rend(); ++item) {
-        if (filter.lets_through(**item)) listed.push_back({item->get()});
+        if (filter.matches(**item)) listed.push_back({item->get()});
     }
-    if (found.uses) put_last_used_first(listed, *found.uses);
+    if (found.last_uses) sort_by_last_use(listed, *found.last_uses);
     std::ranges::stable_partition(listed, [](const Listed& item) { return item.conversation->is_pinned; });
-    if (!found.titled.empty())
+    if (!found.title_hits.empty())
         std::ranges::stable_partition(
-            listed, [&](const Listed& item) { return found.titled.contains(item.conversation->id); });
+            listed, [&](const Listed& item) { return found.title_hits.contains(item.conversation->id); });
 
     Json items = Json::array();
     if (search.ids) {
@@ -216,14 +218,14 @@ Json list_conversations(const Found& found, const Search& search) {
     }
     for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i) {
         items.push_back(list_item(*listed[i].conversation));
-        if (found.uses) items.back()["lastUsed"] = listed[i].last_use.at;
+        if (found.last_uses) items.back()["lastUsed"] = listed[i].last_use.at;
     }
     return {
         {"total", listed.size()},     {"items", std::move(items)},         {"related", found.related},
         {"indexing", found.indexing}, {"indexFailed", found.index_failed}, {"unreadable", found.unreadable}};
 }
 
-Json activity_overview(const Found& found) {
+Json activity_overview(const SearchResults& found) {
     struct Recent {
         double at;
         const Conversation* conversation;
@@ -237,7 +239,7 @@ Json activity_overview(const Found& found) {
     std::vector<Recent> recent;
     for (const auto& item : *found.conversations) {
         if (item->is_hidden || item->is_archived) continue;
-        const double at = found.uses ? last_use_of(*item, *found.uses).at : item->time;
+        const double at = found.last_uses ? last_use_of(*item, *found.last_uses).at : item->time;
         Project& project = projects[base::text(*item->organization, "projectId")];
         ++project.count;
         if (at >= project.latest) {

@@ -26,7 +26,7 @@ struct Search {
     std::uint32_t offset = 0;
     bool by_use = false;    // sorts by last use, latest first
     bool by_title = false;  // the same, but title matches come first
-    bool lines = false;     // the caller adds the matching lines (found_lines.h)
+    bool lines = false;     // the caller adds the matching lines (snippets.h)
     bool ids = false;       // returns the ids of all instead of a page: {ids}
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
@@ -40,23 +40,23 @@ struct LastUse {
 using LastUses = std::unordered_map<std::string, LastUse>;  // by conversation
 
 // Search results before filtering. Collected under the workspace lock; list_conversations() needs no lock.
-struct Found {
+struct SearchResults {
     std::shared_ptr<const RowList<Conversation>> conversations;
     std::optional<std::unordered_set<std::string>> hits;  // ids that match the query
-    std::unordered_set<std::string> titled;               // ids whose titles match it
-    std::shared_ptr<const LastUses> uses;                 // set if the list is sorted by use
+    std::unordered_set<std::string> title_hits;           // ids whose titles match it
+    std::shared_ptr<const LastUses> last_uses;            // set if the list is sorted by use
     Json related = Json::array();                         // matching tasks, projects, agents and notes
     bool indexing = false;
     bool index_failed = false;
     std::size_t unreadable = 0;
 };
-Found find_conversations(Connection& db, const Search& search);
+SearchResults find_conversations(Connection& db, const Search& search);
 
 // Returns a page of 100 conversations, pinned ones first, then newest first:
 // {total, items, related, indexing, indexFailed, unreadable}.
-Json list_conversations(const Found& found, const Search& search);
+Json list_conversations(const SearchResults& found, const Search& search);
 
 // Returns the number of conversations in each project and the latest ones, by last use if `found` has it.
-Json activity_overview(const Found& found);
+Json activity_overview(const SearchResults& found);
 
 }  // namespace store

@@ -10,7 +10,7 @@
 #include "store/chats/search.h"
 #include "store/records.h"
 #include "store/task_members.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
@@ -20,19 +20,20 @@ Json task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
-std::int64_t number_of(Rows row) {
+std::int64_t read_number(Rows row) {
     return row.next() ? row.integer(0) : 0;
 }
 
 // A chat can be displayed without its organization; only runs need the project.
-Json load_conversation_to_show(Connection& db, std::string_view id, bool pass_over) {
-    const Record header = pass_over ? load_header(db, id) : nullptr;
+Json load_conversation_to_show(Connection& db, std::string_view id, bool skip_unreadable) {
+    const Record header = skip_unreadable ? load_header(db, id) : nullptr;
     if (!header) return load_conversation(db, id);
     return {{"header", *header}, {"organization", *load_organization(db, id)}};
 }
 
-Json load_messages_from(Connection& db, std::string_view conversation, std::int64_t first, bool pass_over) {
-    Json loaded = load_conversation_to_show(db, conversation, pass_over);
+Json load_messages_from(Connection& db, std::string_view conversation, std::int64_t first,
+                        bool skip_unreadable) {
+    Json loaded = load_conversation_to_show(db, conversation, skip_unreadable);
     Json& messages = loaded["messages"] = Json::array();
     Rows rows = db.query(
         "SELECT payload,id,rowid FROM messages WHERE conversation_id=?1 AND position>=?2 ORDER BY "
@@ -40,7 +41,7 @@ Json load_messages_from(Connection& db, std::string_view conversation, std::int6
         conversation, first);
     while (rows.next()) {
         Json message =
-            pass_over ? open_message(db, rows.text(0), rows.integer(2)) : open_payload(rows.text(0));
+            skip_unreadable ? open_message(db, rows.text(0), rows.integer(2)) : open_payload(rows.text(0));
         if (message.is_null())
             message = {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}};
         messages.push_back(std::move(message));
@@ -49,30 +50,31 @@ Json load_messages_from(Connection& db, std::string_view conversation, std::int6
 }
 
 // Whether a later run continued that answer and broke off. Its part is in no message.
-bool broke_off_later(Connection& db, std::string_view conversation, std::string_view last_task) {
+bool was_continuation_interrupted(Connection& db, std::string_view conversation, std::string_view last_task) {
     const std::vector<std::string> tasks = find_ids(db, Table::tasks, {.conversation = conversation});
     const auto last = std::ranges::find(tasks, last_task);
     return last != tasks.end() && std::any_of(std::next(last), tasks.end(), [&](const std::string& id) {
                const Record run = load_record(db, Table::tasks, id);
                const bool has_begun = run && !base::member(*run, "startedAt").is_null();
-               return has_begun && (base::flag(*run, task::continued) || base::flag(*run, task::for_task));
+               return has_begun &&
+                      (base::flag(*run, task::continued) || base::flag(*run, task::restarted_for_task));
            });
 }
 
 }  // namespace
 
 bool is_turn(const Json& message) {
-    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
+    return base::text_equals(message, "role", "user") || base::text_equals(message, "role", "assistant");
 }
 
-bool is_plain_chat(const Json& header) {
-    return base::is_text(header, "type", "native") && !base::member(header, "currentNode").is_string();
+bool is_native_chat(const Json& header) {
+    return base::text_equals(header, "type", "native") && !base::member(header, "currentNode").is_string();
 }
 
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
                            std::string_view text, const Json& metadata,
-                           const std::optional<std::string>& parent, const std::string& wished) {
-    const std::string id = wished.empty() ? base::new_uuid() : wished;
+                           const std::optional<std::string>& parent, const std::string& requested_id) {
+    const std::string id = requested_id.empty() ? base::new_uuid() : requested_id;
     const Json message{{"id", id},
                        {"sourceId", id},
                        {"parentId", parent ? Json(*parent) : Json()},
@@ -100,29 +102,30 @@ Json open_message(Connection& db, std::string_view sealed, std::int64_t row) {
     try {
         return open_payload(sealed);
     } catch (const Failure&) {
-        note_unreadable(db, {"messages", std::to_string(row)});
+        mark_unreadable(db, {"messages", std::to_string(row)});
         return nullptr;
     }
 }
 
 std::size_t count_messages(Connection& db, std::string_view conversation) {
     return static_cast<std::size_t>(
-        number_of(db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation)));
+        read_number(db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation)));
 }
 
-Json load_messages(Connection& db, std::string_view conversation, bool pass_over) {
-    return load_messages_from(db, conversation, 0, pass_over);
+Json load_messages(Connection& db, std::string_view conversation, bool skip_unreadable) {
+    return load_messages_from(db, conversation, 0, skip_unreadable);
 }
 
-Json load_newest_messages(Connection& db, std::string_view conversation, std::size_t enough, bool pass_over) {
+Json load_newest_messages(Connection& db, std::string_view conversation, std::size_t count,
+                          bool skip_unreadable) {
     constexpr std::size_t many_more = 4;  // times
-    if (enough == 0 || count_messages(db, conversation) <= enough * many_more)
-        return load_messages(db, conversation, pass_over);
-    const std::int64_t first = number_of(db.query(
+    if (count == 0 || count_messages(db, conversation) <= count * many_more)
+        return load_messages(db, conversation, skip_unreadable);
+    const std::int64_t first = read_number(db.query(
         "SELECT position FROM messages WHERE conversation_id=?1 ORDER BY position DESC LIMIT 1 OFFSET ?2",
-        conversation, enough - 1));
-    Json loaded = load_messages_from(db, conversation, first, pass_over);
-    loaded["earlier"] = number_of(db.query(
+        conversation, count - 1));
+    Json loaded = load_messages_from(db, conversation, first, skip_unreadable);
+    loaded["earlier"] = read_number(db.query(
         "SELECT count(*) FROM messages WHERE conversation_id=?1 AND position<?2", conversation, first));
     return loaded;
 }
@@ -130,7 +133,7 @@ Json load_newest_messages(Connection& db, std::string_view conversation, std::si
 Json load_recent_messages(Connection& db, std::string_view conversation,
                           const std::optional<std::string>& end) {
     Json loaded = load_conversation(db, conversation);
-    if (!is_plain_chat(loaded["header"])) {
+    if (!is_native_chat(loaded["header"])) {
         loaded = load_messages(db, conversation, true);
         std::erase_if(loaded["messages"].get_ref<Json::array_t&>(),
                       [](const Json& message) { return base::flag(message, "unreadable"); });
@@ -163,7 +166,7 @@ bool continues_session(Connection& db, std::string_view conversation, const Json
     Json loaded;
     try {
         const Record header = load_header(db, conversation);
-        if (!header || !is_plain_chat(*header)) return false;
+        if (!header || !is_native_chat(*header)) return false;
         loaded = load_recent_messages(db, conversation);
     } catch (const Failure&) {
         return false;  // a new session is started instead
@@ -171,14 +174,14 @@ bool continues_session(Connection& db, std::string_view conversation, const Json
     const Json& messages = loaded["messages"];
     const Json& id = base::member(task, "id");
     const auto prompt = std::find_if(messages.rbegin(), messages.rend(), [&](const Json& message) {
-        return base::is_text(message, "role", "user") && task_of(message) == id;
+        return base::text_equals(message, "role", "user") && task_of(message) == id;
     });
     if (prompt == messages.rend() || std::next(prompt) == messages.rend()) return false;
 
     const Json& before = *std::next(prompt);
-    return base::is_text(before, "role", "assistant") && task_of(before) == last_task &&
+    return base::text_equals(before, "role", "assistant") && task_of(before) == last_task &&
            base::member(base::member(before, "metadata"), "tavrelNote").is_null() &&
-           !broke_off_later(db, conversation, last_task);
+           !was_continuation_interrupted(db, conversation, last_task);
 }
 
 }  // namespace store

@@ -6,23 +6,23 @@
 #include "store/chats/conversations.h"
 #include "store/chats/efforts.h"
 #include "store/records.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
 namespace {
 
-constexpr std::size_t most_tags = 50;
-constexpr std::size_t most_title_bytes = 500;
+constexpr std::size_t max_tags = 50;
+constexpr std::size_t max_title_bytes = 500;
 constexpr const char* invalid_organization = "Invalid saved conversation settings";
 constexpr const char* invalid_changes = "Invalid conversation changes";
 
-bool is_short_text(const Json& value, std::size_t most) {
-    return value.is_string() && value.get_ref<const std::string&>().size() <= most;
+bool is_short_text(const Json& value, std::size_t max_bytes) {
+    return value.is_string() && value.get_ref<const std::string&>().size() <= max_bytes;
 }
 
 bool are_tags(const Json& value) {
-    return value.is_array() && value.size() <= most_tags &&
+    return value.is_array() && value.size() <= max_tags &&
            std::all_of(value.begin(), value.end(), [](const Json& tag) { return tag.is_string(); });
 }
 
@@ -37,7 +37,7 @@ bool is_chat_choice(const Json& value) {
 
 bool may_change(const std::string& key, const Json& value) {
     if (key == "tags") return are_tags(value);
-    if (key == "title") return is_short_text(value, most_title_bytes);
+    if (key == "title") return is_short_text(value, max_title_bytes);
     if (key == "pinned" || key == "archived") return value.is_boolean();
     if (key == "projectId") return value.is_string();
     return key == "chatChoice" && is_chat_choice(value);
@@ -50,7 +50,7 @@ bool is_effort(const Json& value) {
     return value.is_string() && std::ranges::count(efforts, value.get_ref<const std::string&>()) > 0;
 }
 
-const Record& no_organization() {
+const Record& default_organization() {
     static const Record organization = std::make_shared<const Json>(Json{
         {"archived", false}, {"pinned", false}, {"projectId", ""}, {"tags", Json::array()}, {"title", ""}});
     return organization;
@@ -58,23 +58,23 @@ const Record& no_organization() {
 
 Record load_organization(Connection& db, std::string_view conversation) {
     try {
-        return load_needed_organization(db, conversation);
+        return load_organization_strict(db, conversation);
     } catch (const Failure&) {
-        note_unreadable(db, {"conversations", std::string{conversation}});
-        return no_organization();
+        mark_unreadable(db, {"conversations", std::string{conversation}});
+        return default_organization();
     }
 }
 
-Record load_needed_organization(Connection& db, std::string_view conversation) {
+Record load_organization_strict(Connection& db, std::string_view conversation) {
     Rows rows = db.query("SELECT payload FROM organization WHERE conversation_id=?1", conversation);
-    if (!rows.next()) return no_organization();
+    if (!rows.next()) return default_organization();
     return db.payloads.open("organization", conversation, rows.text(0));
 }
 
 void save_organization(Connection& db, std::string_view conversation, const Json& organization) {
     const std::string_view project = base::text(organization, "projectId");
     if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
-    load_needed_organization(db, conversation);
+    load_organization_strict(db, conversation);
     db.run(
         "INSERT INTO organization(conversation_id,payload) VALUES(?1,?2) "
         "ON CONFLICT(conversation_id) DO UPDATE SET payload=excluded.payload",
@@ -82,8 +82,8 @@ void save_organization(Connection& db, std::string_view conversation, const Json
 }
 
 void replace_organization(Connection& db, std::string_view conversation, const Json& organization) {
-    if (base::array(organization, "tags").size() > most_tags ||
-        base::text(organization, "title").size() > most_title_bytes)
+    if (base::array(organization, "tags").size() > max_tags ||
+        base::text(organization, "title").size() > max_title_bytes)
         throw Failure{"Organization values are too long"};
     Savepoint savepoint{db, "replace_organization"};
     save_organization(db, conversation, organization);
@@ -118,7 +118,7 @@ Json patch_organizations(Connection& db, const Json& patches) {
         const Record before = load_organization(db, conversation);
         patch_organization(db, conversation, patch);
         for (const auto& [key, value] : patch.items())
-            undoing[conversation][key] = before->value(key, base::member(*no_organization(), key));
+            undoing[conversation][key] = before->value(key, base::member(*default_organization(), key));
     }
     if (undoing.empty()) throw Failure{"Conversation not found"};
     savepoint.release();

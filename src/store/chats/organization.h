@@ -12,8 +12,8 @@ namespace store {
 // its next run. Stored apart from the header, which chats and imports write. Returns the defaults if they
 // can't be read. Saving then fails, so that an unreadable row is never overwritten.
 Record load_organization(Connection& db, std::string_view conversation);
-Record load_needed_organization(Connection& db, std::string_view conversation);  // fails if unreadable
-const Record& no_organization();                                                 // the defaults
+Record load_organization_strict(Connection& db, std::string_view conversation);  // fails if unreadable
+const Record& default_organization();
 void save_organization(Connection& db, std::string_view conversation, const Json& organization);
 
 // Saves the organization from the front end: checks its size and updates the search index.

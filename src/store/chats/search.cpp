@@ -6,7 +6,7 @@
 #include "base/accents.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "store/chats/search_work.h"
+#include "store/chats/search_internals.h"
 
 namespace store {
 
@@ -17,7 +17,7 @@ constexpr std::string_view searched_members[] = {"name", "description", "role", 
 
 // Scripts without spaces between words. Each of their characters is indexed as a word, so that a search
 // matches anywhere in a sentence.
-bool is_written_without_gaps(char32_t c) {
+bool is_written_without_spaces(char32_t c) {
     static constexpr std::pair<char32_t, char32_t> scripts[] = {
         {0x0E00, 0x0EFF},                      // Thai, Lao
         {0x1000, 0x109F},                      // Burmese
@@ -38,19 +38,19 @@ std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std
 }
 
 void add_words(Connection& db, std::uint32_t entry, std::string_view text, std::int64_t message = 0) {
-    WordRows& rows = db.derived<WordRows>();
+    WordRows& rows = db.cached<WordRows>();
     const auto row = static_cast<std::int64_t>(rows.entry_of_row.size());
     rows.entry_of_row.push_back(entry);
     rows.message_of_row.push_back(static_cast<std::uint32_t>(message));
     db.run("INSERT INTO search.words(rowid,text) VALUES(?1,?2)", row, text);
-    if (rows.is_made_at_once) return;
+    if (rows.is_bulk_built) return;
     // Each transaction adds a segment to the index, a long text a large one. SQLite allows 2000 segments;
     // beyond that, every write would fail.
-    constexpr std::size_t between_tidying = 16'000;
-    constexpr std::size_t smallest_part = 1'000;
-    rows.untidied += text.size() + smallest_part;
-    while (rows.untidied >= between_tidying)
-        rows.untidied = tidy_index(db) ? rows.untidied - between_tidying : 0;
+    constexpr std::size_t bytes_between_merges = 16'000;
+    constexpr std::size_t min_segment_bytes = 1'000;
+    rows.unmerged_bytes += text.size() + min_segment_bytes;
+    while (rows.unmerged_bytes >= bytes_between_merges)
+        rows.unmerged_bytes = merge_index_segments(db) ? rows.unmerged_bytes - bytes_between_merges : 0;
 }
 
 std::int64_t hash_of(std::string_view text) {
@@ -58,47 +58,47 @@ std::int64_t hash_of(std::string_view text) {
 }
 
 void add_entry(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
-    const std::uint32_t entry = ++db.derived<WordRows>().last_entry;
-    add_words(db, entry, as_indexed(text));
+    const std::uint32_t entry = ++db.cached<WordRows>().last_entry;
+    add_words(db, entry, normalize_for_index(text));
     db.run("INSERT INTO search.entries VALUES(?1,?2,?3,?4)", static_cast<std::int64_t>(entry), id, kind,
            hash_of(text));
 }
 
 void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
     if (first_row > last_row) return;
-    IndexWork& work = db.derived<IndexWork>();
+    IndexingState& work = db.cached<IndexingState>();
     work.parts.push_back({source, last_row + 1, first_row});
     work.has_stopped = false;
-    db.search_wanted();
+    db.wake_indexer();
 }
 
 }  // namespace
 
-std::string as_indexed(std::string_view text) {
+std::string normalize_for_index(std::string_view text) {
     constexpr char32_t first_beyond_latin = 0x250;  // below it, FTS5 removes accents itself
-    std::string words;
-    words.reserve(text.size());
+    std::string normalized;
+    normalized.reserve(text.size());
     while (!text.empty()) {
         const char* const at = text.data();
         const char32_t c = base::next_character(text);
-        const bool is_alone = is_written_without_gaps(c);
-        if (is_alone) words += ' ';
-        if (const std::string_view typed = base::as_typed(c); !typed.empty()) {
-            words += typed;
-        } else if (c < first_beyond_latin || is_alone) {
-            words.append(at, text.data());
+        const bool is_separate_word = is_written_without_spaces(c);
+        if (is_separate_word) normalized += ' ';
+        if (const std::string_view typed = base::transliterate(c); !typed.empty()) {
+            normalized += typed;
+        } else if (c < first_beyond_latin || is_separate_word) {
+            normalized.append(at, text.data());
         } else if (!base::is_accent(c)) {
-            base::append_character(words, base::without_accent(c));
+            base::append_character(normalized, base::without_accent(c));
         }
     }
-    return words;
+    return normalized;
 }
 
-std::string match_expression(std::string_view query, std::string_view between) {
-    constexpr std::size_t most_words = 15;
-    constexpr std::size_t most_letters = 200;  // in scripts without spaces, a whole text can be one word
+std::string match_expression(std::string_view query, std::string_view separator) {
+    constexpr std::size_t max_words = 15;
+    constexpr std::size_t max_letters = 200;  // in scripts without spaces, a whole text can be one word
     std::vector<std::string_view> words = base::words(query);
-    words.resize(std::min(words.size(), most_words));
+    words.resize(std::min(words.size(), max_words));
     const auto has_letters = [](std::string_view word) {
         while (!word.empty()) {
             if (base::is_alphanumeric(base::next_character(word))) return true;
@@ -111,22 +111,22 @@ std::string match_expression(std::string_view query, std::string_view between) {
         std::erase_if(words, [&](std::string_view word) { return !has_letters(word); });
     std::string expression;
     for (const std::string_view word : words) {
-        std::string phrase = as_indexed(base::first_characters(word, most_letters));
+        std::string phrase = normalize_for_index(base::first_characters(word, max_letters));
         std::erase_if(phrase, [](char c) { return c == '"' || c == '\0'; });
-        if (!expression.empty()) expression += between;
+        if (!expression.empty()) expression += separator;
         expression += '"' + phrase + "\"*";
     }
     return expression;
 }
 
-void attach_words(Connection& db, std::string_view file) {
+void attach_index(Connection& db, std::string_view file) {
     db.run("ATTACH ?1 AS search", file);
-    set_up_words(db);
+    configure_index(db);
 }
 
 // The journal stays in memory, because a file would reveal the words.
-void set_up_words(Connection& db) {
-    db.script(
+void configure_index(Connection& db) {
+    db.run_script(
         "PRAGMA search.journal_mode=MEMORY; PRAGMA search.synchronous=OFF; PRAGMA search.cache_size=-24000;"
         "PRAGMA search.locking_mode=EXCLUSIVE");
 }
@@ -135,10 +135,10 @@ void set_up_words(Connection& db) {
 // a conversation share one entry.
 //
 // Automatic merging of segments is off, because it would block for a tenth of a second at a time.
-// tidy_index() merges a little with every few texts instead. The two-letter prefix index makes short prefixes
-// as fast as whole words.
-void make_word_tables(Connection& db) {
-    db.script(
+// merge_index_segments() merges a little with every few texts instead. The two-letter prefix index makes
+// short prefixes as fast as whole words.
+void create_index_tables(Connection& db) {
+    db.run_script(
         "CREATE VIRTUAL TABLE search.words USING fts5(text,content='',prefix='2',"
         "tokenize='unicode61 remove_diacritics 2');"
         "INSERT INTO search.words(words,rank) VALUES('automerge',0);"
@@ -148,11 +148,11 @@ void make_word_tables(Connection& db) {
 }
 
 void open_search_index(Connection& db) {
-    attach_words(db, "");
-    make_word_tables(db);
+    attach_index(db, "");
+    create_index_tables(db);
 }
 
-bool tidy_index(Connection& db) {
+bool merge_index_segments(Connection& db) {
     constexpr int pages = 16;
     const sqlite3_int64 before = sqlite3_total_changes64(db.handle());
     db.run("INSERT INTO search.words(words,rank) VALUES('merge',?1)", pages);
@@ -165,7 +165,7 @@ void index_text(Connection& db, std::string_view kind, std::string_view id, std:
                              hash_of(text));
         if (same.next()) return;
     }
-    forget_text(db, kind, id);
+    remove_text(db, kind, id);
     add_entry(db, kind, id, text);
 }
 
@@ -174,30 +174,30 @@ void index_text_if_missing(Connection& db, std::string_view kind, std::string_vi
     if (!entry_of(db, kind, id)) add_entry(db, kind, id, text);
 }
 
-void forget_entry(Connection& db, std::uint32_t number) {
+void remove_index_entry(Connection& db, std::uint32_t number) {
     db.run("DELETE FROM search.entries WHERE number=?1", std::int64_t{number});
 }
 
-void forget_text(Connection& db, std::string_view kind, std::string_view id) {
+void remove_text(Connection& db, std::string_view kind, std::string_view id) {
     db.run("DELETE FROM search.entries WHERE id=?1 AND kind=?2", id, kind);
 }
 
 void index_message(Connection& db, std::string_view conversation, std::string_view text, std::int64_t row) {
     std::optional<std::uint32_t> entry = entry_of(db, "message", conversation);
     if (!entry) {
-        entry = ++db.derived<WordRows>().last_entry;
+        entry = ++db.cached<WordRows>().last_entry;
         db.run("INSERT INTO search.entries(number,id,kind) VALUES(?1,?2,'message')",
                static_cast<std::int64_t>(*entry), conversation);
     }
-    add_words(db, *entry, as_indexed(text), row);
+    add_words(db, *entry, normalize_for_index(text), row);
 }
 
-void forget_conversation_text(Connection& db, std::string_view conversation) {
-    forget_text(db, "conversation", conversation);
+void remove_conversation_text(Connection& db, std::string_view conversation) {
+    remove_text(db, "conversation", conversation);
     db.run("DELETE FROM search.entries WHERE id=?1 AND kind='message'", conversation);
 }
 
-bool is_searched(Table table) {
+bool is_searchable(Table table) {
     return table == Table::tasks || table == Table::agents || table == Table::memory ||
            table == Table::projects;
 }
@@ -221,15 +221,15 @@ void index_record(Connection& db, Table table, const Json& record) {
 
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query,
                                                   std::string_view kind) {
-    constexpr std::size_t most = 20'000;
+    constexpr std::size_t max_ids = 20'000;
     const std::string expression = match_expression(query);
     if (expression.empty()) return std::nullopt;
-    const WordRows& known = db.derived<WordRows>();
-    std::vector<bool> is_found(known.last_entry + 1);
+    const WordRows& word_rows = db.cached<WordRows>();
+    std::vector<bool> is_found(word_rows.last_entry + 1);
     std::unordered_set<std::string> ids;
     Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1", expression);
-    while (ids.size() < most && rows.next()) {
-        const std::uint32_t entry = known.entry_of_row[static_cast<std::size_t>(rows.integer(0))];
+    while (ids.size() < max_ids && rows.next()) {
+        const std::uint32_t entry = word_rows.entry_of_row[static_cast<std::size_t>(rows.integer(0))];
         if (is_found[entry]) continue;
         is_found[entry] = true;
         Rows id = db.query("SELECT id FROM search.entries WHERE number=?1 AND (?2='' OR kind=?2)",
@@ -239,49 +239,49 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
     return std::vector<std::string>{ids.begin(), ids.end()};
 }
 
-std::unordered_map<std::string, std::int64_t> find_places(Connection& db, std::string_view query,
-                                                          const std::vector<std::string>& conversations) {
-    std::unordered_map<std::uint32_t, std::string_view> wanted;  // by entry
+std::unordered_map<std::string, std::int64_t> find_matching_rows(
+    Connection& db, std::string_view query, const std::vector<std::string>& conversations) {
+    std::unordered_map<std::uint32_t, std::string_view> remaining;  // by entry
     for (const std::string& id : conversations)
-        if (const auto entry = entry_of(db, "message", id)) wanted.emplace(*entry, id);
-    std::unordered_map<std::string, std::int64_t> places;
-    const WordRows& known = db.derived<WordRows>();
+        if (const auto entry = entry_of(db, "message", id)) remaining.emplace(*entry, id);
+    std::unordered_map<std::string, std::int64_t> message_rows;
+    const WordRows& word_rows = db.cached<WordRows>();
     Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1", match_expression(query));
-    while (!wanted.empty() && rows.next()) {
+    while (!remaining.empty() && rows.next()) {
         const auto row = static_cast<std::size_t>(rows.integer(0));
-        const auto conversation = wanted.find(known.entry_of_row[row]);
-        if (conversation == wanted.end() || known.message_of_row[row] == 0) continue;
-        places.emplace(conversation->second, known.message_of_row[row]);
-        wanted.erase(conversation);
+        const auto conversation = remaining.find(word_rows.entry_of_row[row]);
+        if (conversation == remaining.end() || word_rows.message_of_row[row] == 0) continue;
+        message_rows.emplace(conversation->second, word_rows.message_of_row[row]);
+        remaining.erase(conversation);
     }
-    return places;
+    return message_rows;
 }
 
 std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::string>& words) {
-    constexpr int most = 3000;
+    constexpr int max_rows = 3000;
     std::vector<FoundMessage> found;
-    const WordRows& known = db.derived<WordRows>();
+    const WordRows& word_rows = db.cached<WordRows>();
     Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1 ORDER BY rank LIMIT ?2",
-                         match_expression(base::join(words, " "), " OR "), most);
+                         match_expression(base::join(words, " "), " OR "), max_rows);
     while (rows.next()) {
         const auto row = static_cast<std::size_t>(rows.integer(0));
-        if (known.message_of_row[row] == 0) continue;
+        if (word_rows.message_of_row[row] == 0) continue;
         Rows id = db.query("SELECT id FROM search.entries WHERE number=?1",
-                           static_cast<std::int64_t>(known.entry_of_row[row]));
-        if (id.next()) found.push_back({id.text_copy(0), std::int64_t{known.message_of_row[row]}});
+                           static_cast<std::int64_t>(word_rows.entry_of_row[row]));
+        if (id.next()) found.push_back({id.text_copy(0), std::int64_t{word_rows.message_of_row[row]}});
     }
     return found;
 }
 
 bool is_common_word(Connection& db, std::string_view word) {
-    constexpr int many = 20'000;
+    constexpr int common_count = 20'000;
     Rows rows = db.query("SELECT count(*) FROM (SELECT 1 FROM search.words WHERE words MATCH ?1 LIMIT ?2)",
-                         match_expression(word), many + 1);
-    return rows.next() && rows.integer(0) > many;
+                         match_expression(word), common_count + 1);
+    return rows.next() && rows.integer(0) > common_count;
 }
 
 IndexState index_state(Connection& db) {
-    const IndexWork& work = db.derived<IndexWork>();
+    const IndexingState& work = db.cached<IndexingState>();
     if (work.has_stopped) return IndexState::failed;
     if (!work.parts.empty()) return IndexState::building;
     return work.is_incomplete ? IndexState::failed : IndexState::complete;
@@ -296,11 +296,11 @@ void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t l
 }
 
 void index_all_later(Connection& db) {
-    db.script("DETACH search");
+    db.run_script("DETACH search");
     open_search_index(db);
-    db.derived<IndexWork>() = {};
-    db.derived<WordRows>() = {};
-    db.search_wanted();
+    db.cached<IndexingState>() = {};
+    db.cached<WordRows>() = {};
+    db.wake_indexer();
 }
 
 }  // namespace store

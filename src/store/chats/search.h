@@ -9,22 +9,22 @@ namespace store {
 
 // Full-text index of conversations, messages, agents, projects, memory notes and tasks, for this connection
 // only. A background thread fills it after the start (search_indexer.h); writers keep it up to date.
-void open_search_index(Connection& db);  // once, for the writing connection
-bool tidy_index(Connection& db);         // merges a little; false when nothing is left to merge
+void open_search_index(Connection& db);     // once, for the writing connection
+bool merge_index_segments(Connection& db);  // merges a little; false when nothing is left to merge
 
 // Indexes the text under its kind and id, replacing an earlier entry.
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
 // Keeps an existing entry: a writer has indexed newer text than the background thread has read.
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
-void forget_text(Connection& db, std::string_view kind, std::string_view id);
+void remove_text(Connection& db, std::string_view kind, std::string_view id);
 
 // `row`: rowid of the message; without it, find_messages() doesn't return the message.
 void index_message(Connection& db, std::string_view conversation, std::string_view text,
                    std::int64_t row = 0);
-void forget_conversation_text(Connection& db, std::string_view conversation);  // including its messages
+void remove_conversation_text(Connection& db, std::string_view conversation);  // including its messages
 
 // Whether records of this table are indexed. Their entries have ids such as "tasks:ID".
-bool is_searched(Table table);
+bool is_searchable(Table table);
 void index_record(Connection& db, Table table, const Json& record);
 std::string searchable_text(const std::function<std::string_view(std::string_view member)>& text_of);
 
@@ -35,8 +35,8 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
 
 // Returns for each of these conversations the row of a message that contains all words of the query. Messages
 // written since the start are not found.
-std::unordered_map<std::string, std::int64_t> find_places(Connection& db, std::string_view query,
-                                                          const std::vector<std::string>& conversations);
+std::unordered_map<std::string, std::int64_t> find_matching_rows(
+    Connection& db, std::string_view query, const std::vector<std::string>& conversations);
 
 // Returns up to 3000 messages with a word that begins with one of `words`, best match first. The words may
 // contain only letters and digits.

@@ -7,8 +7,8 @@
 namespace store {
 
 // Fills the search index on a background thread after a start, an import or a restore: first from the saved
-// index (saved_words.h), then with the missing texts. Reads and opens records without the workspace lock and
-// takes it for a few milliseconds at a time.
+// index (saved_search_index.h), then with the missing texts. Reads and opens records without the workspace
+// lock and takes it for a few milliseconds at a time.
 class SearchIndexer {
   public:
     explicit SearchIndexer(Workspace& workspace);  // the destructor waits for the current step
@@ -17,10 +17,10 @@ class SearchIndexer {
   private:
     void work(const std::stop_token& stop);
     bool index_next(const std::stop_token& stop, Connection& reader);  // false when nothing is left to index
-    void begin(const std::stop_token& stop, Connection& reader);
-    bool take_up(const std::filesystem::path& saved, const std::stop_token& stop, Connection& reader);
+    void load_or_build(const std::stop_token& stop, Connection& reader);
+    bool load_saved(const std::filesystem::path& saved, const std::stop_token& stop, Connection& reader);
     bool save(const std::stop_token& stop);
-    void note_stop();
+    void mark_failed();
 
     Workspace& workspace_;
     bool is_outdated_ = false;  // the saved index is rebuilt once indexing is complete

@@ -17,7 +17,7 @@ struct Source {
 };
 
 void read_conversation(const Rows& row, SearchedText& text) {
-    const Json organization = row.is_null(3) ? *no_organization() : open_payload(row.text(3));
+    const Json organization = row.is_null(3) ? *default_organization() : open_payload(row.text(3));
     text.kind = "conversation";
     text.id = row.text(1);
     text.text = searchable_text(open_payload(row.text(2)), organization);
@@ -62,7 +62,7 @@ const Source& source_of(IndexPart::Source source) {
     return sources[source];
 }
 
-std::int64_t seal_of(const Rows& row) {
+std::int64_t digest_of(const Rows& row) {
     const std::string_view id = row.text(1);
     const std::uint64_t seals[] = {base::quick_hash(id), payload_digest(row.text(2)),
                                    row.is_null(3) ? 0 : payload_digest(row.text(3))};
@@ -74,14 +74,14 @@ std::int64_t seal_of(const Rows& row) {
 SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
     static constexpr const char* names[] = {"conversations", "agents",   "projects",
                                             "memory",        "messages", "tasks"};
-    constexpr std::size_t most_rows = 1000;
-    constexpr std::size_t most_bytes = 4 << 20;
+    constexpr std::size_t max_rows = 1000;
+    constexpr std::size_t max_bytes = 4 << 20;
     constexpr std::int64_t whole = std::numeric_limits<int>::max();
     const Source& source = source_of(part.source);
     SearchedTexts found;
     std::size_t bytes = 0;
     Rows rows = reader.query(source.select, part.before, part.first, whole);
-    for (std::size_t count = 0; count < most_rows && bytes < most_bytes; ++count) {
+    for (std::size_t count = 0; count < max_rows && bytes < max_bytes; ++count) {
         if (!rows.next()) {
             found.is_end = true;
             break;
@@ -89,7 +89,7 @@ SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
         found.last_row = rows.integer(0);
         bytes += rows.text(2).size();
         try {
-            SearchedText text{.source = part.source, .row = rows.integer(0), .seal = seal_of(rows)};
+            SearchedText text{.source = part.source, .row = rows.integer(0), .digest = digest_of(rows)};
             source.read(rows, text);
             found.texts.push_back(std::move(text));
         } catch (const Failure&) {
@@ -109,19 +109,19 @@ void index(Connection& db, const SearchedText& text) {
     }
 }
 
-bool is_still_there(Connection& workspace, const SearchedText& text) {
+bool still_exists(Connection& workspace, const SearchedText& text) {
     if (text.source == IndexPart::messages) return conversation_exists(workspace, text.id);
     const std::string table = text.source == IndexPart::conversations ? "conversations" : text.kind;
     return workspace.query("SELECT 1 FROM main." + table + " WHERE rowid=?1", text.row).next();
 }
 
-void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
-                  const std::function<void(std::int64_t row, std::int64_t seal)>& look) {
+void scan_rows(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
+               const std::function<void(std::int64_t row, std::int64_t seal)>& visit) {
     constexpr std::int64_t beginning = sizeof(std::uint64_t);  // see payload_digest()
     const IndexPart all{source};
     Rows rows = reader.query(source_of(source).select, all.before, all.first, beginning);
     while (!stop.stop_requested() && rows.next())
-        look(rows.integer(0), seal_of(rows));
+        visit(rows.integer(0), digest_of(rows));
 }
 
 }  // namespace store

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "store/chats/search_work.h"
-#include "store/unreadable.h"
+#include "store/chats/search_internals.h"
+#include "store/unreadable_records.h"
 
 // Reads the texts for the word index from the tables.
 namespace store {
@@ -13,7 +13,7 @@ namespace store {
 struct SearchedText {
     IndexPart::Source source;
     std::int64_t row;
-    std::int64_t seal;  // digest that changes whenever the record is written
+    std::int64_t digest;  // digest that changes whenever the record is written
     std::string kind;
     std::string id;
     std::string text;
@@ -23,16 +23,16 @@ struct SearchedTexts {
     std::vector<SearchedText> texts;
     std::int64_t last_row = 0;
     bool is_end = false;
-    std::vector<Unreadable> unreadable;
+    std::vector<UnreadableRow> unreadable;
 };
 
 SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // one batch, last rows first
 // Adds the text to the index unless a writer has indexed it meanwhile.
 void index(Connection& db, const SearchedText& text);
-bool is_still_there(Connection& workspace, const SearchedText& text);
+bool still_exists(Connection& workspace, const SearchedText& text);
 
-// Calls `look` for all rows of a table, last row first, without reading their texts.
-void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
-                  const std::function<void(std::int64_t row, std::int64_t seal)>& look);
+// Calls `visit` for all rows of a table, last row first, without reading their texts.
+void scan_rows(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
+               const std::function<void(std::int64_t row, std::int64_t digest)>& visit);
 
 }  // namespace store

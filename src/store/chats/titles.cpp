@@ -27,12 +27,12 @@ static bool is_by_program(std::string_view text) {
 }
 
 std::optional<std::string> title_from_messages(const std::vector<Json>& messages) {
-    constexpr std::size_t most_characters = 70;
+    constexpr std::size_t max_characters = 70;
     for (const Json& message : messages) {
-        if (!base::is_text(message, "role", "user")) continue;
+        if (!base::text_equals(message, "role", "user")) continue;
         const std::string_view text = base::trim(base::text(message, "content", base::text(message, "text")));
         if (text.empty() || is_by_program(text)) continue;
-        return base::shorten(base::collapse(base::lines(text).front()), most_characters);
+        return base::shorten(base::collapse_spaces(base::lines(text).front()), max_characters);
     }
     return std::nullopt;
 }

@@ -15,7 +15,7 @@ struct BackupPolicy {
     std::uint64_t keep = 6;
 };
 BackupPolicy read_backup_policy(const Json& stored);  // null: no such row
-Json write_backup_policy(const BackupPolicy& policy);
+Json serialize_backup_policy(const BackupPolicy& policy);
 
 // Makes a backup if the newest one is old enough: snapshot, archive, verification, removal of the oldest.
 // Returns {status: "disabled"} or {status: "ok", lastAt, nextAt}, with `bytes` if a backup was made.
@@ -28,7 +28,7 @@ class AutomaticBackups {
     Json status();
 
   private:
-    std::chrono::seconds look(const std::stop_token& stop);
+    std::chrono::seconds run_if_due(const std::stop_token& stop);
 
     store::Workspace& workspace_;
     std::mutex mutex_;

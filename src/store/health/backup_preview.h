@@ -13,12 +13,12 @@ namespace health {
 
 // Protects a backup from changes while it is checked and restored. Writers have to wait, and check() detects
 // them.
-class Hold {
+class BackupLease {
   public:
-    explicit Hold(const std::filesystem::path& copy);  // fails while it is open for writing
+    explicit BackupLease(const std::filesystem::path& copy);  // fails while it is open for writing
     int file() const { return file_.get(); }
-    void check() const;                             // fails if the copy may have changed
-    bool is_certain() const { return is_leased_; }  // false on file systems without leases
+    void check() const;                              // fails if the copy may have changed
+    bool is_enforced() const { return is_leased_; }  // false on file systems without leases
 
   private:
     base::Descriptor file_;
@@ -33,7 +33,7 @@ void check_all_records(store::Connection& db, const std::stop_token& stop = {});
 Json validate_backup(const std::filesystem::path& copy, const std::string& filename);
 
 // Caches the preview of the last backup, so that it isn't checked twice.
-class Previews {
+class PreviewCache {
   public:
     // `filename`: its name in the list of backups, all of which are in the profile's backup folder.
     Json preview(const std::filesystem::path& profile, const std::string& filename);

@@ -9,7 +9,7 @@
 
 namespace health {
 
-inline constexpr std::uintmax_t largest_backup = std::uintmax_t{2} << 30;
+inline constexpr std::uintmax_t max_backup_bytes = std::uintmax_t{2} << 30;
 
 // Opens a backup for reading: a plain database in place, without creating files beside it, or an archive,
 // unpacked for the lifetime of the reader.

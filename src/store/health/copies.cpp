@@ -12,7 +12,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
-#include "store/health/unchanged.h"
+#include "store/health/unchanged_copy.h"
 #include "store/online_copy.h"
 
 namespace health {
@@ -21,26 +21,27 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* before_something = "workspace-";
-constexpr const char* not_made = "The safety copy could not be checked; nothing was changed";
+constexpr const char* safety_copy_prefix = "workspace-";
+constexpr const char* copy_failed = "The safety copy could not be checked; nothing was changed";
 
 void check_copy(const fs::path& copy, const std::stop_token& stop) {
-    base::or_say(not_made, [&] {
+    base::or_fail(copy_failed, [&] {
         const BackupReader reader{copy, stop};
         verify_backup(*reader);
     });
 }
 
 // Keeps one large copy of each kind: automatic, manual, and before an operation.
-void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>& needed) {
+void remove_other_large_copies(const fs::path& new_copy, const std::vector<fs::path>& needed) {
     const auto kind_of = [](const fs::path& copy) {
         const std::string name = copy.filename();
         return name.substr(0, name.find_first_of("0123456789"));
     };
-    for (const FoundFile& other : large_copies(made.parent_path())) {
+    for (const FoundFile& other : large_copies(new_copy.parent_path())) {
         const auto is_same = [&](const fs::path& copy) { return copy.filename() == other.path.filename(); };
         std::error_code ignored;
-        if (kind_of(other.path) == kind_of(made) && !is_same(made) && std::ranges::none_of(needed, is_same))
+        if (kind_of(other.path) == kind_of(new_copy) && !is_same(new_copy) &&
+            std::ranges::none_of(needed, is_same))
             fs::remove(other.path, ignored);
     }
 }
@@ -55,29 +56,30 @@ std::int64_t time_of_next_copy(const fs::path& folder) {
 }
 
 // The copy gets its final name when it is complete, so that nobody finds a partial one.
-fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
-                   const std::stop_token& stop = {}) {
+fs::path make_copy(const fs::path& workspace, std::string name_prefix,
+                   const std::vector<fs::path>& needed = {}, const std::stop_token& stop = {}) {
     constexpr const char* no_folder = "Cannot create backup directory";
-    const fs::path backups = folder_of_copies(workspace.parent_path());
-    const fs::path folder = beginning == before_something ? place_for_copies(backups) : backups;
-    base::or_say(no_folder, [&] { base::make_private_folder(folder); });
-    need_room(folder, fs::file_size(workspace));
-    const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
-    or_tell_damage(workspace, stop, [&] {
+    const fs::path backups = backups_folder(workspace.parent_path());
+    const fs::path folder = name_prefix == safety_copy_prefix ? writable_backups_folder(backups) : backups;
+    base::or_fail(no_folder, [&] { base::make_private_folder(folder); });
+    require_disk_space(folder, fs::file_size(workspace));
+    const auto unfinished =
+        base::or_fail(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
+    or_report_damage(workspace, stop, [&] {
         store::copy_workspace(workspace, unfinished->path(), [&] {
-            if (stop.stop_requested()) throw Failure{not_made};
+            if (stop.stop_requested()) throw Failure{copy_failed};
         });
         check_copy(unfinished->path(), stop);
     });
-    beginning = beginning_by_size(unfinished->path(), std::move(beginning));
-    fs::path copy = folder / new_name(beginning, ".sqlite3", time_of_next_copy(folder));
-    base::or_say(no_folder, [&] { unfinished->publish(copy); });
-    if (beginning.starts_with(large_copy)) remove_other_large_copies(copy, needed);
+    name_prefix = name_prefix_by_size(unfinished->path(), std::move(name_prefix));
+    fs::path copy = folder / new_name(name_prefix, ".sqlite3", time_of_next_copy(folder));
+    base::or_fail(no_folder, [&] { unfinished->publish(copy); });
+    if (name_prefix.starts_with(large_copy)) remove_other_large_copies(copy, needed);
     return copy;
 }
 
 // Whether the copy contains a restored backup without changes, so that deleting it loses no work.
-bool holds_unchanged_copy(const FoundFile& copy) {
+bool contains_unchanged_backup(const FoundFile& copy) {
     try {
         const BackupReader reader{copy.path};
         return is_unchanged_copy(*reader);
@@ -87,7 +89,7 @@ bool holds_unchanged_copy(const FoundFile& copy) {
 }
 
 void remove_older_copies(const fs::path& folder, const std::vector<fs::path>& needed) {
-    constexpr std::ptrdiff_t kept_in_all = 3;
+    constexpr std::ptrdiff_t max_copies = 3;
     std::set<fs::path> kept;
     std::error_code error;
     for (const fs::path& path : needed) {
@@ -98,12 +100,12 @@ void remove_older_copies(const fs::path& folder, const std::vector<fs::path>& ne
         return kept.contains(fs::canonical(copy.path, error));
     };
     std::vector<FoundFile> copies = numbered_copies(folder);
-    if (std::ssize(copies) <= kept_in_all) return;
+    if (std::ssize(copies) <= max_copies) return;
     std::ranges::sort(copies, std::greater{}, &FoundFile::time);
-    std::ranges::stable_partition(copies, std::not_fn(holds_unchanged_copy));
-    std::ptrdiff_t others = kept_in_all - std::ranges::count_if(copies, is_kept);
+    std::ranges::stable_partition(copies, std::not_fn(contains_unchanged_backup));
+    std::ptrdiff_t remaining = max_copies - std::ranges::count_if(copies, is_kept);
     for (const FoundFile& copy : copies) {
-        if (!is_kept(copy) && --others < 0) fs::remove(copy.path, error);
+        if (!is_kept(copy) && --remaining < 0) fs::remove(copy.path, error);
     }
 }
 
@@ -114,7 +116,7 @@ fs::path make_manual_copy(const fs::path& workspace) {
 }
 
 fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>& needed) {
-    const fs::path copy = make_copy(workspace, before_something, needed);
+    const fs::path copy = make_copy(workspace, safety_copy_prefix, needed);
     std::vector<fs::path> kept = needed;
     kept.push_back(copy);
     remove_older_copies(copy.parent_path(), kept);
@@ -125,8 +127,8 @@ fs::path make_large_copy(const fs::path& workspace, const std::stop_token& stop)
     return make_copy(workspace, std::string{large_copy} + "auto-", {}, stop);
 }
 
-void or_tell_damage(const fs::path& workspace, const std::stop_token& stop,
-                    const std::function<void()>& copy) {
+void or_report_damage(const fs::path& workspace, const std::stop_token& stop,
+                      const std::function<void()>& copy) {
     try {
         copy();
     } catch (const FullDisk&) {

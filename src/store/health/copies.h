@@ -8,8 +8,8 @@
 namespace health {
 
 // Full copies of a workspace database in the `backups` folder beside it, checked after writing. They are read
-// through a separate connection, so no lock is needed and nobody waits. Call store::keep_local_state() first
-// to include the front end's preferences.
+// through a separate connection, so no lock is needed and nobody waits. Call store::back_up_local_state()
+// first to include the front end's preferences.
 
 // The copy is kept until the user deletes it, one beyond 2 GiB only until the next such copy.
 std::filesystem::path make_manual_copy(const std::filesystem::path& workspace);
@@ -25,7 +25,7 @@ std::filesystem::path make_large_copy(const std::filesystem::path& workspace,
                                       const std::stop_token& stop = {});
 
 // Runs `copy`. If it fails, reads the whole workspace file, and fails with `damage_found` if that is damaged.
-void or_tell_damage(const std::filesystem::path& workspace, const std::stop_token& stop,
-                    const std::function<void()>& copy);
+void or_report_damage(const std::filesystem::path& workspace, const std::stop_token& stop,
+                      const std::function<void()>& copy);
 
 }  // namespace health

@@ -22,28 +22,28 @@ class DamagedTable {
     const std::vector<std::string>& columns() const { return columns_; }
     const std::string& key() const { return key_; }  // the indexed id column; may be empty
 
-    // Calls `take` for each row in order: the rowid, then the table's columns. After a damaged page,
-    // `read_on` continues with the next row known to the index and `stop` ends. Returns whether nothing was
+    // Calls `visit` for each row in order: the rowid, then the table's columns. After a damaged page,
+    // `skip` continues with the next row known to the index and `stop` ends. Returns whether nothing was
     // skipped.
-    enum Breaks { read_on, stop };
-    bool read(Breaks breaks, const std::function<void(sqlite3_stmt* row)>& take);
+    enum OnDamage { skip, stop };
+    bool read(OnDamage on_damage, const std::function<void(sqlite3_stmt* row)>& visit);
 
-    // Calls `take` for the entries of the table's index, from both ends if it is damaged. Returns whether
+    // Calls `visit` for the entries of the table's index, from both ends if it is damaged. Returns whether
     // these were all.
-    bool read_listed(const std::function<void(std::string_view id, std::int64_t row)>& take);
-    bool lists(std::string_view id);
+    bool read_index(const std::function<void(std::string_view id, std::int64_t row)>& visit);
+    bool is_indexed(std::string_view id);
 
   private:
-    std::optional<std::int64_t> next_after_break(std::int64_t row);
+    std::optional<std::int64_t> next_readable_row(std::int64_t row);
 
     store::Connection& db_;
     std::string name_;
     std::vector<std::string> columns_;
     std::string key_;
-    std::string index_;                      // "… INDEXED BY …"
-    std::vector<std::int64_t> listed_rows_;  // sorted; read at the first damaged page
-    bool is_listed_ = false;
-    int blind_steps_ = 0;
+    std::string index_;                       // "… INDEXED BY …"
+    std::vector<std::int64_t> indexed_rows_;  // sorted; read at the first damaged page
+    bool is_index_read_ = false;
+    int guessed_steps_ = 0;
 };
 
 }  // namespace health

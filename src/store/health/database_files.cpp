@@ -17,7 +17,8 @@ namespace {
 
 constexpr const char* cannot_verify = "Cannot verify database files";
 
-std::optional<std::string> optional_fingerprint(const std::filesystem::path& file, Use use, bool also_empty) {
+std::optional<std::string> optional_fingerprint(const std::filesystem::path& file, DatabaseUse use,
+                                                bool also_empty) {
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(file, error);
     if (error == std::errc::no_such_file_or_directory) return std::nullopt;
@@ -32,13 +33,13 @@ std::filesystem::path with_suffix(std::filesystem::path file, std::string_view s
     return file += suffix;
 }
 
-std::filesystem::path place_for_copies(const std::filesystem::path& backups) {
+std::filesystem::path writable_backups_folder(const std::filesystem::path& backups) {
     std::error_code error;
     const bool is_unplugged = std::filesystem::is_symlink(std::filesystem::symlink_status(backups, error)) &&
                               !std::filesystem::exists(backups, error);
     const bool can_only_be_read =
         ::faccessat(AT_FDCWD, backups.c_str(), W_OK, AT_EACCESS) != 0 && errno == EROFS;
-    return is_unplugged || can_only_be_read ? backups.parent_path() / spare_folder : backups;
+    return is_unplugged || can_only_be_read ? backups.parent_path() / fallback_backups_folder : backups;
 }
 
 void move_file(const std::filesystem::path& from, const std::filesystem::path& to) {
@@ -50,14 +51,14 @@ void move_file(const std::filesystem::path& from, const std::filesystem::path& t
     std::filesystem::remove(from);
 }
 
-std::string fingerprint(const std::filesystem::path& file, Use use) {
+std::string fingerprint(const std::filesystem::path& file, DatabaseUse use) {
     base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
     if (!opened) throw Failure{cannot_verify};
-    const int number = use == Use::open ? opened.release() : opened.get();
-    return base::or_say(cannot_verify, [&] { return ciphers::module().sha256(number); });
+    const int number = use == DatabaseUse::open ? opened.release() : opened.get();
+    return base::or_fail(cannot_verify, [&] { return ciphers::module().sha256(number); });
 }
 
-Json identity_of_files(const std::filesystem::path& folder, Use use) {
+Json fingerprint_files(const std::filesystem::path& folder, DatabaseUse use) {
     const auto file = folder / workspace_file;
     const auto value = [](const std::optional<std::string>& found) { return found ? Json(*found) : Json(); };
     return {{"database", value(optional_fingerprint(file, use, true))},
@@ -72,14 +73,16 @@ bool has_only_its_log(const std::filesystem::path& file) {
 }
 
 store::Connection open_for_check(const std::filesystem::path& file) {
-    constexpr const char* refusal = "Cannot open the database to check it";
-    if (has_only_its_log(file)) throw Failure{refusal};
-    return base::or_say(refusal, [&] { return store::Connection{file, store::Connection::read_only}; });
+    constexpr const char* error_message = "Cannot open the database to check it";
+    if (has_only_its_log(file)) throw Failure{error_message};
+    return base::or_fail(error_message, [&] {
+        return store::Connection{file, store::Connection::read_only};
+    });
 }
 
-std::vector<std::string> findings(store::Connection& db, const char* check) {
-    store::Rows rows = base::or_say("Cannot check the database", [&] { return db.query(check); });
-    return base::or_say("The database check could not finish", [&] {
+std::vector<std::string> check_results(store::Connection& db, const char* check) {
+    store::Rows rows = base::or_fail("Cannot check the database", [&] { return db.query(check); });
+    return base::or_fail("The database check could not finish", [&] {
         std::vector<std::string> found;
         while (rows.next())
             found.push_back(rows.text_copy(0));
@@ -87,8 +90,8 @@ std::vector<std::string> findings(store::Connection& db, const char* check) {
     });
 }
 
-bool is_sound(const std::vector<std::string>& findings) {
-    return findings.empty() || (findings.size() == 1 && findings.front() == "ok");
+bool is_intact(const std::vector<std::string>& results) {
+    return results.empty() || (results.size() == 1 && results.front() == "ok");
 }
 
 std::uintmax_t size_of(store::Connection& db) {
@@ -99,15 +102,15 @@ std::uintmax_t size_of(store::Connection& db) {
 bool is_damaged(const std::filesystem::path& file) {
     try {
         store::Connection db = open_for_check(file);
-        if (is_sound(findings(db, "PRAGMA integrity_check(1)"))) return false;
-        store::note_damage(file);
+        if (is_intact(check_results(db, "PRAGMA integrity_check(1)"))) return false;
+        store::mark_damaged(file);
         return true;
     } catch (const Failure&) {
-        return store::came_upon_damage(file);
+        return store::has_detected_damage(file);
     }
 }
 
-void fold_log_into_file(store::Connection& db) {
+void checkpoint_log(store::Connection& db) {
     db.run("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 

@@ -14,31 +14,31 @@ inline constexpr const char* repaired_file = "workspace.repaired.sqlite3";
 inline constexpr const char* manifest_file = "workspace.repair-ready";
 
 // Folder for backups and for what a repair has set aside.
-inline std::filesystem::path folder_of_copies(const std::filesystem::path& profile) {
+inline std::filesystem::path backups_folder(const std::filesystem::path& profile) {
     return profile / "backups";
 }
-inline constexpr const char* spare_folder = "backups-here";  // see place_for_copies()
+inline constexpr const char* fallback_backups_folder = "backups-here";  // see writable_backups_folder()
 
 // Appends a suffix of SQLite, such as "-wal", to the file name.
 std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix);
 
 // Returns the folder in which to write new backups: `backups`, or one beside it if `backups` leads to a disk
 // that is unplugged or read-only, so that repairs and restores still work.
-std::filesystem::path place_for_copies(const std::filesystem::path& backups);
+std::filesystem::path writable_backups_folder(const std::filesystem::path& backups);
 
 // Works across disks. Can be repeated after an interruption.
 void move_file(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // Whether this process has the database open. If so, files opened for reading stay open, since closing them
 // would drop SQLite's locks.
-enum class Use { closed, open };
+enum class DatabaseUse { closed, open };
 
 // Returns the SHA-256 in hexadecimal. Fails with "Cannot verify database files".
-std::string fingerprint(const std::filesystem::path& file, Use use = Use::closed);
+std::string fingerprint(const std::filesystem::path& file, DatabaseUse use = DatabaseUse::closed);
 
 // Returns {database, wal, journal}, the fingerprint of each workspace file or null if it is missing. An empty
 // log counts as missing.
-Json identity_of_files(const std::filesystem::path& folder, Use use = Use::closed);
+Json fingerprint_files(const std::filesystem::path& folder, DatabaseUse use = DatabaseUse::closed);
 
 // Whether the database file is empty and only its log has data. Opening the database would make SQLite delete
 // the log.
@@ -48,8 +48,8 @@ bool has_only_its_log(const std::filesystem::path& file);
 store::Connection open_for_check(const std::filesystem::path& file);
 
 // Returns the rows of a check such as "PRAGMA integrity_check". For an intact database, that is only "ok".
-std::vector<std::string> findings(store::Connection& db, const char* check);
-bool is_sound(const std::vector<std::string>& findings);
+std::vector<std::string> check_results(store::Connection& db, const char* check);
+bool is_intact(const std::vector<std::string>& results);
 
 std::uintmax_t size_of(store::Connection& db);  // in bytes, after a checkpoint
 
@@ -57,6 +57,6 @@ std::uintmax_t size_of(store::Connection& db);  // in bytes, after a checkpoint
 // completely.
 bool is_damaged(const std::filesystem::path& file);
 
-void fold_log_into_file(store::Connection& db);
+void checkpoint_log(store::Connection& db);
 
 }  // namespace health

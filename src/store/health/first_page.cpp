@@ -30,19 +30,19 @@ bool can_shrink(const fs::path& file) {
 // Creates the first page of a new workspace. Tables are always created in the same order and therefore begin
 // at the same pages. The header is described at https://www.sqlite.org/fileformat.html.
 std::string new_first_page(const fs::path& profile, const fs::path& file) {
-    const auto fresh = unfinished_copy(profile);
+    const auto new_database = unfinished_copy(profile);
     {
-        Connection db{fresh->path(), Connection::read_write};
-        if (can_shrink(file)) store::let_file_shrink(db);
+        Connection db{new_database->path(), Connection::read_write};
+        if (can_shrink(file)) store::enable_incremental_vacuum(db);
         store::complete_schema(db);
     }
     std::string page(page_size, '\0');
-    if (::pread(fresh->file(), page.data(), page.size(), 0) != std::ssize(page))
+    if (::pread(new_database->file(), page.data(), page.size(), 0) != std::ssize(page))
         throw Failure{std::strerror(errno)};
     page[18] = page[19] = 2;  // write-ahead log mode
     auto pages = static_cast<std::uint32_t>(fs::file_size(file) / page_size);
-    for (std::size_t place = 32; place-- > 28; pages >>= 8)
-        page[place] = static_cast<char>(pages);
+    for (std::size_t offset = 32; offset-- > 28; pages >>= 8)
+        page[offset] = static_cast<char>(pages);
     return page;
 }
 
@@ -58,7 +58,7 @@ void add_log(const fs::path& file, const fs::path& copy) {
     fs::copy_file(with_suffix(file, "-wal"), with_suffix(copy, "-wal"));
     try {
         Connection db{copy, Connection::read_write};
-        fold_log_into_file(db);
+        checkpoint_log(db);
     } catch (const Failure&) {
         // Continues without the changes in the log.
     }
@@ -70,8 +70,8 @@ void add_log(const fs::path& file, const fs::path& copy) {
 
 std::unique_ptr<TemporaryFile> copy_with_new_first_page(const fs::path& profile, FirstPage part) {
     const fs::path file = profile / workspace_file;
-    need_room(place_for_copies(folder_of_copies(profile)), fs::file_size(file));
-    return base::or_say("Cannot create the repaired copy", [&] {
+    require_disk_space(writable_backups_folder(backups_folder(profile)), fs::file_size(file));
+    return base::or_fail("Cannot create the repaired copy", [&] {
         auto copy = unfinished_copy(profile);
         fs::copy_file(file, copy->path(), fs::copy_options::overwrite_existing);
         const std::string page = new_first_page(profile, file);

@@ -25,7 +25,7 @@ bool is_regular(const fs::path& file) {
     return fs::symlink_status(file, error).type() == fs::file_type::regular;
 }
 
-bool is_there(const fs::path& file) {
+bool has_entry(const fs::path& file) {
     std::error_code error;
     const bool found = fs::exists(fs::symlink_status(file, error));
     if (error && error != std::errc::no_such_file_or_directory) throw Failure{cannot_move};
@@ -33,10 +33,10 @@ bool is_there(const fs::path& file) {
 }
 
 Json read_manifest(const fs::path& file) {
-    constexpr std::size_t most = 1 << 20;
-    const std::string text =
-        base::or_say("Cannot read the repair manifest", [&] { return base::read_file(file, most, false); });
-    const std::optional<Json> manifest = base::read_json(text);
+    constexpr std::size_t max_bytes = 1 << 20;
+    const std::string text = base::or_fail("Cannot read the repair manifest",
+                                           [&] { return base::read_file(file, max_bytes, false); });
+    const std::optional<Json> manifest = base::parse_json(text);
     if (!manifest) throw Failure{"The repair manifest is outdated; prepare a new repair before restarting"};
     return *manifest;
 }
@@ -49,15 +49,15 @@ void check_copy(const fs::path& copy) {
             throw Failure{"The repaired database is not a standalone snapshot; original files were kept"};
     }
     store::Connection db = open_for_check(copy);
-    const std::vector<std::string> found = base::or_say(
-        "Cannot verify the repaired database", [&] { return findings(db, "PRAGMA integrity_check"); });
+    const std::vector<std::string> found = base::or_fail(
+        "Cannot verify the repaired database", [&] { return check_results(db, "PRAGMA integrity_check"); });
     if (found != std::vector<std::string>{"ok"})
         throw Failure{"The repaired database failed verification; original files were kept"};
 }
 
 // Takes a lease on the file, so that nobody else can open it. Fails if a process has it open, such as the
 // tool server of a run, which would keep writing to the moved file. File systems without leases skip this.
-base::Descriptor take_sole_use(const fs::path& file) {
+base::Descriptor take_exclusive_lease(const fs::path& file) {
     base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
     if (!opened) throw Failure{cannot_move};
     ::fcntl(opened.get(), F_SETSIG, SIGURG);  // the default signal would end the program
@@ -85,11 +85,11 @@ class Replacement {
     }
     Replacement(const Replacement&) = delete;
 
-    void set_aside() {
+    void move_aside() {
         for (const std::string_view suffix : suffixes) {
             const fs::path name = with_suffix(workspace_file, suffix);
-            if (!is_there(profile_ / name)) continue;
-            base::or_say(cannot_move, [&] { move_file(profile_ / name, aside_ / name); });
+            if (!has_entry(profile_ / name)) continue;
+            base::or_fail(cannot_move, [&] { move_file(profile_ / name, aside_ / name); });
             moved_.push_back(name);
         }
         base::sync_folder(aside_);
@@ -115,15 +115,15 @@ class Replacement {
 // Returns the folder to which an interrupted installation has moved files of the database described by
 // `source`.
 std::optional<fs::path> interrupted_installation(const fs::path& profile, const Json& source) {
-    if (is_there(profile / workspace_file)) return std::nullopt;
-    const Json left = identity_of_files(profile);
-    for (const FoundFile& folder : set_aside_databases(folder_of_copies(profile))) {
-        const Json moved = identity_of_files(folder.path);
-        Json together = left;
-        for (auto& [part, value] : together.items()) {
+    if (has_entry(profile / workspace_file)) return std::nullopt;
+    const Json fingerprints = fingerprint_files(profile);
+    for (const FoundFile& folder : replaced_databases(backups_folder(profile))) {
+        const Json moved = fingerprint_files(folder.path);
+        Json all_fingerprints = fingerprints;
+        for (auto& [part, value] : all_fingerprints.items()) {
             if (value.is_null()) value = moved[part];
         }
-        if (together == source) return folder.path;
+        if (all_fingerprints == source) return folder.path;
     }
     return std::nullopt;
 }
@@ -135,26 +135,26 @@ void install_prepared_copy(const fs::path& profile) {
     const auto manifest_path = profile / manifest_file;
     if (!is_regular(copy) || !is_regular(manifest_path)) return;
     const Json manifest = read_manifest(manifest_path);
-    if (!base::is_text(manifest, "candidate", fingerprint(copy)))
+    if (!base::text_equals(manifest, "candidate", fingerprint(copy)))
         throw Failure{"Database files changed after repair preparation; original files were kept"};
 
     const Json& source = base::member(manifest, "source");
     const auto begun = interrupted_installation(profile, source);
-    if (!begun && identity_of_files(profile) != source) {
+    if (!begun && fingerprint_files(profile) != source) {
         std::error_code error;
         fs::rename(manifest_path, profile / ("workspace.repair-stale-" + base::new_uuid() + ".json"), error);
         if (error) throw Failure{"Cannot set aside the stale repair manifest; original data was kept"};
         return;
     }
     check_copy(copy);
-    base::Descriptor sole_use;
-    if (!begun && is_there(profile / workspace_file)) sole_use = take_sole_use(profile / workspace_file);
-    const fs::path aside = begun ? *begun : base::or_say("Cannot keep the damaged database aside", [&] {
-        return new_set_aside_folder(profile);
+    base::Descriptor lease;
+    if (!begun && has_entry(profile / workspace_file)) lease = take_exclusive_lease(profile / workspace_file);
+    const fs::path aside = begun ? *begun : base::or_fail("Cannot keep the damaged database aside", [&] {
+        return new_replaced_database_folder(profile);
     });
-    if (disk_of(aside) != disk_of(profile)) sole_use.reset();  // the lease would prevent copying the file
+    if (disk_of(aside) != disk_of(profile)) lease.reset();  // the lease would prevent copying the file
     Replacement replacement{profile, aside};
-    replacement.set_aside();
+    replacement.move_aside();
     replacement.install();
     std::error_code ignored;
     fs::remove(manifest_path, ignored);

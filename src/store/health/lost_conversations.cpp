@@ -35,14 +35,14 @@ void add_lost_conversations(Connection& db) {
         "DELETE FROM main.messages WHERE conversation_id LIKE ?1||'%' AND "
         "substr(conversation_id,length(?1)+1) "
         "NOT IN(SELECT id FROM main.staged)",
-        store::waiting_place(""));
+        store::temporary_conversation_id(""));
     std::vector<std::string> lost;
     {
         store::Rows rows = db.query(
             "SELECT conversation_id FROM main.messages UNION SELECT conversation_id FROM main.organization "
             "EXCEPT SELECT id FROM main.conversations EXCEPT SELECT id FROM main.staged EXCEPT SELECT ?1||id "
             "FROM main.staged",
-            store::waiting_place(""));
+            store::temporary_conversation_id(""));
         while (rows.next())
             lost.push_back(rows.text_copy(0));
     }

@@ -14,7 +14,7 @@
 #include "base/time.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
-#include "store/health/portable_seal.h"
+#include "store/health/password_key.h"
 #include "store/health/profile_files.h"
 #include "store/workspace.h"
 
@@ -26,27 +26,27 @@ namespace fs = std::filesystem;
 using store::Connection;
 
 constexpr const char* format = "tavrel-portable-backup-1";
-constexpr const char* not_ours = "This is not a Tavrel backup for another computer";
-constexpr const char* note_of_export = ".export";
+constexpr const char* not_a_portable_copy = "This is not a Tavrel backup for another computer";
+constexpr const char* export_marker_extension = ".export";
 constexpr const char* is_damaged = "The backup is damaged";
 
-std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char* refusal) {
-    return base::or_say(refusal, [&] { return unfinished_copy(profile); });
+std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char* error_message) {
+    return base::or_fail(error_message, [&] { return unfinished_copy(profile); });
 }
 
 // Records the path of the unfinished export: it is in a folder of the user, where a start would not look for
 // it.
-std::unique_ptr<TemporaryFile> note_export(const fs::path& profile, const fs::path& half) {
-    return base::or_say("Cannot prepare the backup", [&] {
-        auto note = unfinished_beside((folder_of_copies(profile) / "copy") += note_of_export);
-        base::write_file(note->path(), fs::absolute(half).native());
+std::unique_ptr<TemporaryFile> write_export_marker(const fs::path& profile, const fs::path& unfinished) {
+    return base::or_fail("Cannot prepare the backup", [&] {
+        auto note = unfinished_sibling((backups_folder(profile) / "copy") += export_marker_extension);
+        base::write_file(note->path(), fs::absolute(unfinished).native());
         return note;
     });
 }
 
 // Re-encrypts the copy of a workspace with the password.
 void seal_copy(const fs::path& copy, const std::string& password, const std::string& version) {
-    Connection db = base::or_say("Cannot open the copy", [&] {
+    Connection db = base::or_fail("Cannot open the copy", [&] {
         return Connection{copy, Connection::read_write};
     });
     const std::string salt = base::random_bytes(16);
@@ -60,10 +60,10 @@ void seal_copy(const fs::path& copy, const std::string& password, const std::str
                     {"records", records},
                     {"salt", base::base64(salt)},
                     {"version", version}};
-    base::or_say("Cannot write the backup", [&] {
-        db.script("CREATE TABLE tavrel_portable(key TEXT PRIMARY KEY, value TEXT NOT NULL)");
-        db.run("INSERT INTO tavrel_portable(key,value) VALUES('meta',?1)", base::write_json(meta));
-        db.script("VACUUM");  // removes data sealed with the user's key from free pages
+    base::or_fail("Cannot write the backup", [&] {
+        db.run_script("CREATE TABLE tavrel_portable(key TEXT PRIMARY KEY, value TEXT NOT NULL)");
+        db.run("INSERT INTO tavrel_portable(key,value) VALUES('meta',?1)", base::serialize_json(meta));
+        db.run_script("VACUUM");  // removes data sealed with the user's key from free pages
     });
 }
 
@@ -80,11 +80,12 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
     const base::Descriptor archive{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     if (!archive) throw Failure{"The backup file cannot be read"};
     const archives::Functions& zip = archives::module();
-    const auto members = base::or_say(not_ours, [&] { return zip.list(archive.get()); });
-    const auto database = std::ranges::find(members, workspace_file, &archives::Listed::name);
-    if (database == members.end()) throw Failure{not_ours};
-    need_room(unpacked.path().parent_path(), 2 * database->size);  // it is rewritten with the user's key
-    const std::uint64_t size = base::or_say("Cannot unpack the backup", [&] {
+    const auto members = base::or_fail(not_a_portable_copy, [&] { return zip.list(archive.get()); });
+    const auto database = std::ranges::find(members, workspace_file, &archives::MemberInfo::name);
+    if (database == members.end()) throw Failure{not_a_portable_copy};
+    // Twice its size, since it is rewritten with the user's key.
+    require_disk_space(unpacked.path().parent_path(), 2 * database->size);
+    const std::uint64_t size = base::or_fail("Cannot unpack the backup", [&] {
         return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
                           unpacked.file(), database->size, {});
     });
@@ -92,20 +93,20 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
 }
 
 Json read_meta(Connection& db) {
-    const std::string text = base::or_say(not_ours, [&] {
+    const std::string text = base::or_fail(not_a_portable_copy, [&] {
         store::Rows rows = db.query("SELECT value FROM tavrel_portable WHERE key='meta'");
         if (!rows.next()) throw Failure{""};
         return rows.text_copy(0);
     });
-    const std::optional<Json> meta = base::read_json(text);
+    const std::optional<Json> meta = base::parse_json(text);
     if (!meta) throw Failure{is_damaged};
-    if (!base::is_text(*meta, "format", format))
+    if (!base::text_equals(*meta, "format", format))
         throw Failure{"This backup comes from a newer Tavrel; update Tavrel first"};
     return *meta;
 }
 
 std::string bytes_in(const Json& meta, const char* member) {
-    const auto bytes = base::read_base64(base::text(meta, member));
+    const auto bytes = base::decode_base64(base::text(meta, member));
     if (!bytes) throw Failure{is_damaged};
     return *bytes;
 }
@@ -121,7 +122,9 @@ std::vector<BlobColumn> columns_in(const Json& meta) {
 
 // Re-encrypts the copy for this user. Returns the time at which it was made.
 std::int64_t open_copy(const fs::path& copy, const std::string& password) {
-    Connection db = base::or_say(not_ours, [&] { return Connection{copy, Connection::read_write}; });
+    Connection db = base::or_fail(not_a_portable_copy, [&] {
+        return Connection{copy, Connection::read_write};
+    });
     const Json meta = read_meta(db);
     const PasswordKey key{password, bytes_in(meta, "salt")};
     key.check(bytes_in(meta, "check"));
@@ -132,7 +135,7 @@ std::int64_t open_copy(const fs::path& copy, const std::string& password) {
     const Json& records = base::member(meta, "records");
     if (records.is_number_unsigned() && records != opened)
         throw Failure{"The backup is damaged or incomplete; nothing was restored"};
-    base::or_say("Cannot finish the backup", [&] { db.script("DROP TABLE tavrel_portable; VACUUM"); });
+    base::or_fail("Cannot finish the backup", [&] { db.run_script("DROP TABLE tavrel_portable; VACUUM"); });
     return base::integer(meta, "createdAt", base::now_seconds());
 }
 
@@ -147,29 +150,30 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     std::error_code error;
     if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
     const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
-    need_room(copy->path().parent_path(), 2 * fs::file_size(workspace));  // VACUUM rewrites the file
-    base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
+    require_disk_space(copy->path().parent_path(), 2 * fs::file_size(workspace));  // VACUUM rewrites the file
+    base::or_fail("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
-    need_room(folder, fs::file_size(copy->path()));  // encrypted data doesn't compress
-    const fs::path half = folder / (".tavrel-" + base::new_uuid() + ".part");
-    const auto note = note_export(workspace.parent_path(), half);
-    const auto archive =
-        base::or_say("Cannot write to this folder", [&] { return std::make_unique<TemporaryFile>(half); });
-    base::or_say("Cannot write the backup",
-                 [&] { archives::module().pack(copy->file(), workspace_file, level, archive->file(), {}); });
+    require_disk_space(folder, fs::file_size(copy->path()));  // encrypted data doesn't compress
+    const fs::path unfinished = folder / (".tavrel-" + base::new_uuid() + ".part");
+    const auto note = write_export_marker(workspace.parent_path(), unfinished);
+    const auto archive = base::or_fail("Cannot write to this folder",
+                                       [&] { return std::make_unique<TemporaryFile>(unfinished); });
+    base::or_fail("Cannot write the backup",
+                  [&] { archives::module().pack(copy->file(), workspace_file, level, archive->file(), {}); });
     fs::path path = free_name(folder);
-    base::or_say("A file of this name already exists", [&] { archive->publish(path); });
+    base::or_fail("A file of this name already exists", [&] { archive->publish(path); });
     return path;
 }
 
-void remove_half_exports(const fs::path& profile) {
-    for (const char* const folder : {unfinished_folder, unfinished_beside_folder}) {
+void remove_unfinished_exports(const fs::path& profile) {
+    for (const char* const folder : {unfinished_folder, fallback_unfinished_folder}) {
         for (const fs::path& note : base::entries_of(profile / folder)) {
-            if (note.extension() != note_of_export || is_being_made(note.filename().native())) continue;
+            if (note.extension() != export_marker_extension || is_from_this_process(note.filename().native()))
+                continue;
             std::ifstream text{note};
-            std::string half;
+            std::string unfinished;
             std::error_code ignored;
-            if (std::getline(text, half)) fs::remove(half, ignored);
+            if (std::getline(text, unfinished)) fs::remove(unfinished, ignored);
         }
     }
 }
@@ -177,16 +181,16 @@ void remove_half_exports(const fs::path& profile) {
 std::string import_copy(const fs::path& profile, const std::string& password, const fs::path& file) {
     const auto unpacked = working_file(profile, "Cannot unpack the backup");
     unpack(file, *unpacked);
-    const std::int64_t made = open_copy(unpacked->path(), password);
+    const std::int64_t created_at = open_copy(unpacked->path(), password);
     {
         const BackupReader reader{unpacked->path()};
         verify_backup(*reader);
     }
-    const std::string name = new_name(beginning_by_size(unpacked->path(), "workspace-manual-"), ".sqlite3");
-    base::or_say("Cannot store the backup", [&] {
-        const timespec times[] = {{.tv_sec = made, .tv_nsec = 0}, {.tv_sec = made, .tv_nsec = 0}};
+    const std::string name = new_name(name_prefix_by_size(unpacked->path(), "workspace-manual-"), ".sqlite3");
+    base::or_fail("Cannot store the backup", [&] {
+        const timespec times[] = {{.tv_sec = created_at, .tv_nsec = 0}, {.tv_sec = created_at, .tv_nsec = 0}};
         if (::futimens(unpacked->file(), times) != 0 || ::fsync(unpacked->file()) != 0) throw Failure{""};
-        unpacked->publish(place_for_copies(folder_of_copies(profile)) / name);
+        unpacked->publish(writable_backups_folder(backups_folder(profile)) / name);
     });
     return name;
 }

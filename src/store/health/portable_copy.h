@@ -11,7 +11,7 @@ std::filesystem::path export_copy(const std::filesystem::path& workspace, const 
                                   const std::filesystem::path& folder, const std::string& version);
 
 // Removes unfinished exports of a killed process from the folder that the user chose.
-void remove_half_exports(const std::filesystem::path& profile);
+void remove_unfinished_exports(const std::filesystem::path& profile);
 
 // Adds the file to the profile's backups, sealed for this user, and returns its name there. Doesn't touch the
 // workspace, which need not be open.

@@ -17,12 +17,12 @@ namespace {
 enum class Kind { file, folder };
 
 std::vector<FoundFile> entries(const std::filesystem::path& folder, Kind kind,
-                               const std::function<bool(std::string_view name)>& is_wanted) {
+                               const std::function<bool(std::string_view name)>& is_match) {
     std::vector<FoundFile> found;
     std::error_code error;
     std::filesystem::directory_iterator entry{folder, error};
     for (; !error && entry != std::filesystem::directory_iterator{}; entry.increment(error)) {
-        if (!is_wanted(entry->path().filename().native())) continue;
+        if (!is_match(entry->path().filename().native())) continue;
         struct stat info {};
         if (::lstat(entry->path().c_str(), &info) != 0) continue;
         const bool is_folder = S_ISDIR(info.st_mode);
@@ -33,9 +33,9 @@ std::vector<FoundFile> entries(const std::filesystem::path& folder, Kind kind,
 }
 
 std::vector<FoundFile> copies(const std::filesystem::path& backups, Kind kind,
-                              const std::function<bool(std::string_view name)>& is_wanted) {
-    std::vector<FoundFile> found = entries(backups, kind, is_wanted);
-    std::ranges::move(entries(backups.parent_path() / spare_folder, kind, is_wanted),
+                              const std::function<bool(std::string_view name)>& is_match) {
+    std::vector<FoundFile> found = entries(backups, kind, is_match);
+    std::ranges::move(entries(backups.parent_path() / fallback_backups_folder, kind, is_match),
                       std::back_inserter(found));
     return found;
 }
@@ -56,7 +56,7 @@ std::optional<std::int64_t> number_of_copy(std::string_view name) {
     name.remove_prefix(begin.size());
     name.remove_suffix(end.size());
     name = name.substr(0, name.find('-'));
-    return base::read_number<std::int64_t>(name);
+    return base::parse_number<std::int64_t>(name);
 }
 
 }  // namespace
@@ -90,23 +90,23 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
     return newest_first(copies(backups, Kind::file, is_backup_name));
 }
 
-std::string new_name(std::string_view beginning, std::string_view ending, std::int64_t time) {
-    return std::string{beginning} + std::to_string(time) + '-' + base::new_uuid() + std::string{ending};
+std::string new_name(std::string_view prefix, std::string_view extension, std::int64_t time) {
+    return std::string{prefix} + std::to_string(time) + '-' + base::new_uuid() + std::string{extension};
 }
 
-std::string beginning_by_size(const std::filesystem::path& copy, std::string beginning) {
-    const bool is_large = std::filesystem::file_size(copy) > largest_backup;
-    if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
-    return beginning;
+std::string name_prefix_by_size(const std::filesystem::path& copy, std::string prefix) {
+    const bool is_large = std::filesystem::file_size(copy) > max_backup_bytes;
+    if (is_large && !prefix.starts_with(large_copy)) prefix.insert(0, "large-");
+    return prefix;
 }
 
-std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {
-    std::filesystem::path folder = place_for_copies(folder_of_copies(profile)) / new_name("damaged-");
+std::filesystem::path new_replaced_database_folder(const std::filesystem::path& profile) {
+    std::filesystem::path folder = writable_backups_folder(backups_folder(profile)) / new_name("damaged-");
     base::make_private_folder(folder);
     return folder;
 }
 
-std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups) {
+std::vector<FoundFile> replaced_databases(const std::filesystem::path& backups) {
     return newest_first(
         copies(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
 }
@@ -125,21 +125,21 @@ std::vector<std::filesystem::path> old_restore_points(const std::filesystem::pat
 
 void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t now) {
     constexpr std::int64_t day = 86'400;
-    constexpr std::size_t always_kept = 2;
+    constexpr std::size_t min_kept = 2;
     std::error_code ignored;
-    const auto set_aside = set_aside_databases(folder_of_copies(profile));
-    for (std::size_t i = always_kept; i < set_aside.size(); ++i) {
-        if (now - set_aside[i].time > 30 * day) std::filesystem::remove_all(set_aside[i].path, ignored);
+    const auto replaced = replaced_databases(backups_folder(profile));
+    for (std::size_t i = min_kept; i < replaced.size(); ++i) {
+        if (now - replaced[i].time > 30 * day) std::filesystem::remove_all(replaced[i].path, ignored);
     }
     const bool is_installation_due = std::filesystem::exists(profile / manifest_file, ignored);
     const std::string_view copy = repaired_file;
-    const auto is_left_over = [&](std::string_view name) {
+    const auto is_leftover = [&](std::string_view name) {
         if (name.starts_with("workspace.repair-stale-")) return true;
         if (is_installation_due || !name.starts_with(copy)) return false;
-        const std::string_view ending = name.substr(copy.size());
-        return ending.empty() || ending == "-wal" || ending == "-shm" || ending == "-journal";
+        const std::string_view extension = name.substr(copy.size());
+        return extension.empty() || extension == "-wal" || extension == "-shm" || extension == "-journal";
     };
-    for (const FoundFile& file : entries(profile, Kind::file, is_left_over)) {
+    for (const FoundFile& file : entries(profile, Kind::file, is_leftover)) {
         if (now - file.time > 7 * day) std::filesystem::remove(file.path, ignored);
     }
 }

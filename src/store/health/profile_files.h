@@ -32,15 +32,15 @@ bool is_backup_name(std::string_view name);
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups);  // newest first
 
 // Returns a unique name for a new copy. Typical arguments are "workspace-manual-" and ".sqlite3".
-std::string new_name(std::string_view beginning, std::string_view ending = {},
+std::string new_name(std::string_view prefix, std::string_view extension = {},
                      std::int64_t time = base::now_seconds());
 
 // Returns the beginning of that name, with the prefix `large_copy` if the copy is that large.
-std::string beginning_by_size(const std::filesystem::path& copy, std::string beginning);
+std::string name_prefix_by_size(const std::filesystem::path& copy, std::string prefix);
 
 // Creates a folder for a damaged database that is about to be replaced.
-std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile);
-std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups);  // newest first
+std::filesystem::path new_replaced_database_folder(const std::filesystem::path& profile);
+std::vector<FoundFile> replaced_databases(const std::filesystem::path& backups);  // newest first
 
 // Returns restore points of project folders unused for longer than `age` seconds, except those needed by the
 // work copy of a run.

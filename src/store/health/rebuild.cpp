@@ -6,9 +6,9 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "platform/seal.h"
+#include "store/health/adapt_copy.h"
 #include "store/health/backup_reader.h"
 #include "store/health/damaged_table.h"
-#include "store/health/fixups.h"
 #include "store/health/lost_conversations.h"
 #include "store/quick_record.h"
 #include "store/schema.h"
@@ -19,7 +19,7 @@ namespace health {
 namespace {
 
 using store::Connection;
-using store::in_quotes;
+using store::quote_identifier;
 
 struct Entry {
     std::string type;
@@ -36,9 +36,9 @@ struct Missing {
 struct Table {
     DamagedTable source;
     std::vector<Missing> missing;
-    std::vector<std::string> unlisted;     // ids that the table's own index lacks
+    std::vector<std::string> unindexed;    // ids that the table's own index lacks
     bool is_whole = true;                  // every page could be read
-    bool is_listed = false;                // the index could be read to its end
+    bool is_index_read = false;            // the index could be read to its end
     bool is_lost = false;                  // missing in the schema
     std::vector<std::string> from_backup;  // ids of restored records
 };
@@ -53,19 +53,19 @@ bool opens(sqlite3_value* payload) {
     }
 }
 
-void run_stored(Connection& copy, const std::string& sql, const char* refusal) {
+void run_stored(Connection& copy, const std::string& sql, const char* error_message) {
     if (sqlite3_exec(copy.handle(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-        throw Failure{refusal};
+        throw Failure{error_message};
 }
 
 std::vector<Entry> read_layout(Connection& damaged) {
-    store::Rows rows = base::or_say("Cannot read the database layout", [&] {
+    store::Rows rows = base::or_fail("Cannot read the database layout", [&] {
         return damaged.query(
             "SELECT type,name,sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
             "ORDER "
             "BY CASE type WHEN 'table' THEN 0 ELSE 1 END");
     });
-    return base::or_say("Cannot fully read the database layout", [&] {
+    return base::or_fail("Cannot fully read the database layout", [&] {
         std::vector<Entry> entries;
         while (rows.next())
             entries.push_back({rows.text_copy(0), rows.text_copy(1), rows.text_copy(2)});
@@ -73,7 +73,7 @@ std::vector<Entry> read_layout(Connection& damaged) {
     });
 }
 
-constexpr std::int64_t anywhere = std::numeric_limits<std::int64_t>::min();
+constexpr std::int64_t any_row = std::numeric_limits<std::int64_t>::min();
 
 // Writes rows of one table into the copy and keeps their rowids.
 class Writer {
@@ -82,27 +82,28 @@ class Writer {
         std::string names = "rowid";
         std::string marks = "?1";
         for (const std::string& column : table.columns()) {
-            names += ',' + in_quotes(column);
+            names += ',' + quote_identifier(column);
             marks += ",?";
         }
-        const std::string name = in_quotes(table.name());
+        const std::string name = quote_identifier(table.name());
         insert_ = prepare(copy, "INSERT OR REPLACE INTO " + name + '(' + names + ") VALUES(" + marks + ')');
-        taken_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE rowid=?1");
+        find_rowid_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE rowid=?1");
         if (!table.key().empty())
-            known_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE " + in_quotes(table.key()) + "=?1");
+            find_id_ =
+                prepare(copy, "SELECT 1 FROM " + name + " WHERE " + quote_identifier(table.key()) + "=?1");
         const auto& columns = table.columns();
         const auto payload = std::ranges::find(columns, "payload");
-        const auto& own = store::workspace_tables();
-        if (payload != columns.end() && std::ranges::find(own, table.name()) != own.end())
+        const auto& tables = store::workspace_tables();
+        if (payload != columns.end() && std::ranges::find(tables, table.name()) != tables.end())
             payload_ = static_cast<int>(payload - columns.begin()) + 1;
     }
 
     // `first`: index of the table's first column in `row`. Returns false if the contents are damaged.
-    bool write(sqlite3_stmt* row, int first, std::int64_t place) {
+    bool write(sqlite3_stmt* row, int first, std::int64_t rowid) {
         const int count = static_cast<int>(table_.columns().size());
         if (payload_ && !opens(sqlite3_column_value(row, payload_ - 1 + first))) return false;
-        if (place != anywhere) {
-            sqlite3_bind_int64(insert_.get(), 1, place);
+        if (rowid != any_row) {
+            sqlite3_bind_int64(insert_.get(), 1, rowid);
         } else {
             sqlite3_bind_null(insert_.get(), 1);
         }
@@ -117,10 +118,10 @@ class Writer {
         return true;
     }
     bool has(std::string_view id) {
-        return finds(known_, [&] { bind(known_, id); });
+        return finds(find_id_, [&] { bind(find_id_, id); });
     }
-    bool is_taken(std::int64_t place) {
-        return finds(taken_, [&] { sqlite3_bind_int64(taken_.get(), 1, place); });
+    bool is_taken(std::int64_t rowid) {
+        return finds(find_rowid_, [&] { sqlite3_bind_int64(find_rowid_.get(), 1, rowid); });
     }
 
   private:
@@ -142,8 +143,8 @@ class Writer {
 
     const DamagedTable& table_;
     Statement insert_{nullptr, &sqlite3_finalize};
-    Statement known_{nullptr, &sqlite3_finalize};
-    Statement taken_{nullptr, &sqlite3_finalize};
+    Statement find_id_{nullptr, &sqlite3_finalize};
+    Statement find_rowid_{nullptr, &sqlite3_finalize};
     int payload_ = 0;  // 1-based index of the payload column; 0: none
 };
 
@@ -155,29 +156,29 @@ class Writer {
 std::string text_in(const DamagedTable& table, sqlite3_stmt* row, int first, std::string_view column) {
     const auto found = std::ranges::find(table.columns(), column);
     if (found == table.columns().end()) return "";
-    const auto place = static_cast<int>(found - table.columns().begin()) + first;
-    const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, place));
-    return {bytes, bytes + sqlite3_column_bytes(row, place)};
+    const auto column_index = static_cast<int>(found - table.columns().begin()) + first;
+    const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, column_index));
+    return {bytes, bytes + sqlite3_column_bytes(row, column_index)};
 }
 
 std::int64_t count_rows(Connection& copy, const std::string& table) {
-    store::Rows rows = copy.query("SELECT count(*) FROM " + in_quotes(table));
+    store::Rows rows = copy.query("SELECT count(*) FROM " + quote_identifier(table));
     return rows.next() ? rows.integer(0) : 0;
 }
 
-void copy_table(Connection& copy, Table& table, Unreadable unreadable) {
+void copy_table(Connection& copy, Table& table, OnUnreadable on_unreadable) {
     Writer writer{copy, table.source};
-    const auto breaks = unreadable == Unreadable::refuse ? DamagedTable::stop : DamagedTable::read_on;
-    table.is_whole = table.source.read(breaks, [&](sqlite3_stmt* row) {
-        const std::int64_t place = sqlite3_column_int64(row, 0);
-        if (writer.write(row, 1, place)) return;
-        table.missing.push_back({text_in(table.source, row, 1, table.source.key()), place, true});
+    const auto on_damage = on_unreadable == OnUnreadable::fail ? DamagedTable::stop : DamagedTable::skip;
+    table.is_whole = table.source.read(on_damage, [&](sqlite3_stmt* row) {
+        const std::int64_t rowid = sqlite3_column_int64(row, 0);
+        if (writer.write(row, 1, rowid)) return;
+        table.missing.push_back({text_in(table.source, row, 1, table.source.key()), rowid, true});
     });
-    if (!table.is_whole && unreadable == Unreadable::refuse) refuse(table.source);
+    if (!table.is_whole && on_unreadable == OnUnreadable::fail) refuse(table.source);
 
     std::int64_t listed = 0;
     const std::size_t unreadable_rows = table.missing.size();
-    table.is_listed = table.source.read_listed([&](std::string_view id, std::int64_t row) {
+    table.is_index_read = table.source.read_index([&](std::string_view id, std::int64_t row) {
         ++listed;
         if (writer.has(id)) return;
         const auto known = table.missing.begin() + static_cast<std::ptrdiff_t>(unreadable_rows);
@@ -186,11 +187,11 @@ void copy_table(Connection& copy, Table& table, Unreadable unreadable) {
         table.missing.push_back({std::string{id}, row, false});
     });
     const auto missing = static_cast<std::int64_t>(table.missing.size());
-    if (!table.is_listed || count_rows(copy, table.source.name()) + missing == listed) return;
-    store::Rows ids =
-        copy.query("SELECT " + in_quotes(table.source.key()) + " FROM " + in_quotes(table.source.name()));
+    if (!table.is_index_read || count_rows(copy, table.source.name()) + missing == listed) return;
+    store::Rows ids = copy.query("SELECT " + quote_identifier(table.source.key()) + " FROM " +
+                                 quote_identifier(table.source.name()));
     while (ids.next()) {
-        if (!table.source.lists(ids.text(0))) table.unlisted.push_back(ids.text_copy(0));
+        if (!table.source.is_indexed(ids.text(0))) table.unindexed.push_back(ids.text_copy(0));
     }
 }
 
@@ -209,26 +210,26 @@ struct Misplaced {
 };
 
 // A damaged page can attach rows to the wrong table. Moves them to the table whose index lists them.
-void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced& counts) {
-    const std::string here = in_quotes(table.source.name());
-    const std::string key = in_quotes(table.source.key());
-    for (const std::string& id : table.unlisted) {
+void move_misplaced_rows(Connection& copy, Table& table, std::vector<Table>& all, Misplaced& counts) {
+    const std::string table_name = quote_identifier(table.source.name());
+    const std::string key = quote_identifier(table.source.key());
+    for (const std::string& id : table.unindexed) {
         for (Table& other : all) {
             if (&other == &table || other.source.columns() != table.source.columns() ||
                 share_ids(table.source.name(), other.source.name()))
                 continue;
             const bool is_there = Writer{copy, other.source}.has(id);
-            if (!is_there && !(other.is_listed && other.source.lists(id))) continue;
+            if (!is_there && !(other.is_index_read && other.source.is_indexed(id))) continue;
             if (!is_there) {
                 std::string columns;
                 for (const std::string& column : table.source.columns())
-                    columns += (columns.empty() ? "" : ",") + in_quotes(column);
-                copy.run("INSERT INTO " + in_quotes(other.source.name()) + '(' + columns + ") SELECT " +
-                             columns + " FROM " + here + " WHERE " + key + "=?1",
+                    columns += (columns.empty() ? "" : ",") + quote_identifier(column);
+                copy.run("INSERT INTO " + quote_identifier(other.source.name()) + '(' + columns +
+                             ") SELECT " + columns + " FROM " + table_name + " WHERE " + key + "=?1",
                          id);
                 std::erase_if(other.missing, [&](const Missing& missing) { return missing.id == id; });
             }
-            copy.run("DELETE FROM " + here + " WHERE " + key + "=?1", id);
+            copy.run("DELETE FROM " + table_name + " WHERE " + key + "=?1", id);
             ++(is_there ? counts.dropped : counts.moved);
             break;
         }
@@ -237,16 +238,16 @@ void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced
 
 // Whether unknown records may be missing, because the index could not be read either.
 bool may_lack_more(const Table& table) {
-    const bool is_known = table.is_whole || table.is_listed;
+    const bool is_known = table.is_whole || table.is_index_read;
     return (table.is_lost || !is_known) && !table.source.key().empty();
 }
 
 // If the losses are unknown, every record that only the backup has counts as missing.
-void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
+void add_unknown_losses(Connection& backup, Connection& copy, Table& table) {
     if (table.is_lost || !may_lack_more(table)) return;
     Writer writer{copy, table.source};
-    store::Rows rows = backup.query("SELECT " + in_quotes(table.source.key()) + ",rowid FROM " +
-                                    in_quotes(table.source.name()));
+    store::Rows rows = backup.query("SELECT " + quote_identifier(table.source.key()) + ",rowid FROM " +
+                                    quote_identifier(table.source.name()));
     while (rows.next()) {
         const std::string id = rows.text_copy(0);
         if (!writer.has(id) &&
@@ -261,7 +262,7 @@ class DeletedChats {
     DeletedChats(Connection& copy, const Table& chats) : chats_(chats), writer_(copy, chats.source) {}
 
     // `first`: index of the table's first column in `row`.
-    bool had(const DamagedTable& table, sqlite3_stmt* row, int first) {
+    bool contained(const DamagedTable& table, sqlite3_stmt* row, int first) {
         if (may_lack_more(chats_)) return false;  // the deleted chats are unknown
         const std::string chat = chat_of(table, row, first);
         return !chat.empty() && !writer_.has(chat) &&
@@ -285,48 +286,48 @@ class DeletedChats {
 };
 
 // Whether a setting is never taken from a backup. A phone removed since then would regain access.
-bool is_of_today_alone(const Table& table, std::string_view id) {
-    return table.source.name() == "settings" && store::is_todays_setting(id);
+bool is_never_restored(const Table& table, std::string_view id) {
+    return table.source.name() == "settings" && store::setting_survives_restore(id);
 }
 
-void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
+void restore_missing_rows(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     if (table.missing.empty() || table.source.key().empty()) return;
     std::string sql = "SELECT ";
     for (const std::string& column : table.source.columns())
-        sql += in_quotes(column) + ',';
+        sql += quote_identifier(column) + ',';
     sql.back() = ' ';
-    const Statement row = prepare(backup, sql + "FROM " + in_quotes(table.source.name()) + " WHERE " +
-                                              in_quotes(table.source.key()) + "=?1");
+    const Statement row = prepare(backup, sql + "FROM " + quote_identifier(table.source.name()) + " WHERE " +
+                                              quote_identifier(table.source.key()) + "=?1");
     if (!row) return;
     Writer writer{copy, table.source};
     std::erase_if(table.missing, [&](const Missing& missing) {
-        if (is_of_today_alone(table, missing.id)) return false;
+        if (is_never_restored(table, missing.id)) return false;
         sqlite3_bind_text(row.get(), 1, missing.id.data(), static_cast<int>(missing.id.size()),
                           SQLITE_TRANSIENT);
-        const std::int64_t place = writer.is_taken(missing.row) ? anywhere : missing.row;
+        const std::int64_t rowid = writer.is_taken(missing.row) ? any_row : missing.row;
         const bool is_there = sqlite3_step(row.get()) == SQLITE_ROW;
-        const bool was_deleted = is_there && deleted.had(table.source, row.get(), 0);
-        const bool is_back = is_there && !was_deleted && writer.write(row.get(), 0, place);
+        const bool was_deleted = is_there && deleted.contained(table.source, row.get(), 0);
+        const bool is_restored = is_there && !was_deleted && writer.write(row.get(), 0, rowid);
         sqlite3_reset(row.get());
-        if (is_back) table.from_backup.push_back(missing.id);
-        return is_back || was_deleted;
+        if (is_restored) table.from_backup.push_back(missing.id);
+        return is_restored || was_deleted;
     });
 }
 
 // Restores a table that is missing in the schema. Nothing else tells what it contained.
-void fetch_table(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
+void restore_table(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     Writer writer{copy, table.source};
-    DamagedTable{backup, table.source.name()}.read(DamagedTable::read_on, [&](sqlite3_stmt* row) {
+    DamagedTable{backup, table.source.name()}.read(DamagedTable::skip, [&](sqlite3_stmt* row) {
         const std::string id = text_in(table.source, row, 1, table.source.key());
-        if (deleted.had(table.source, row, 1) || is_of_today_alone(table, id)) return;
+        if (deleted.contained(table.source, row, 1) || is_never_restored(table, id)) return;
         if (writer.write(row, 1, sqlite3_column_int64(row, 0))) table.from_backup.push_back(id);
     });
     table.is_lost = false;
 }
 
 // Returns whether one of the backups was intact.
-bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection& copy,
-                   std::vector<Table>& tables) {
+bool restore_from_backups(const std::vector<std::filesystem::path>& backups, Connection& copy,
+                          std::vector<Table>& tables) {
     DeletedChats deleted{copy, *std::ranges::find(tables, "conversations", [](const Table& table) {
                              return std::string_view{table.source.name()};
                          })};
@@ -338,9 +339,9 @@ bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection
             const BackupReader backup{path};
             verify_backup(*backup);
             for (Table& table : tables) {
-                if (table.is_lost) fetch_table(*backup, copy, table, deleted);
-                if (!found) note_unknown_losses(*backup, copy, table);
-                fetch_from(*backup, copy, table, deleted);
+                if (table.is_lost) restore_table(*backup, copy, table, deleted);
+                if (!found) add_unknown_losses(*backup, copy, table);
+                restore_missing_rows(*backup, copy, table, deleted);
             }
             found = true;
         } catch (const Failure&) {
@@ -352,7 +353,7 @@ bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection
 
 // Adapts restored records to the present. Returns the names of the agents among them, whose permissions are
 // those of the backup.
-Json settle_fetched(Connection& copy, const std::vector<Table>& tables) {
+Json adapt_restored_records(Connection& copy, const std::vector<Table>& tables) {
     Json agents = Json::array();
     for (int i = 0; i < store::table_count; ++i) {
         const auto kind = static_cast<store::Table>(i);
@@ -364,10 +365,10 @@ Json settle_fetched(Connection& copy, const std::vector<Table>& tables) {
             const store::Record record = store::load_record(copy, kind, id);
             if (!record) continue;
             if (kind == store::Table::agents) agents.push_back(base::text(*record, "name"));
-            const Json settled = settled_alone(kind, *record);
-            if (settled == *record) continue;
+            const Json adapted = adapt_restored_record(kind, *record);
+            if (adapted == *record) continue;
             copy.run("UPDATE main." + name + " SET payload=?2 WHERE id=?1", id,
-                     store::Blob{store::seal_payload(settled)});
+                     store::Blob{store::seal_payload(adapted)});
         }
     }
     return agents;
@@ -415,17 +416,17 @@ bool is_key_lost(Connection& db) {
 }
 
 Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::filesystem::path>& backups,
-             Unreadable unreadable) {
+             OnUnreadable on_unreadable) {
     // Otherwise SQLite rejects a truncated file.
-    if (unreadable == Unreadable::leave_out) damaged.script("PRAGMA writable_schema=ON");
+    if (on_unreadable == OnUnreadable::skip) damaged.run_script("PRAGMA writable_schema=ON");
     const std::int64_t version =
-        base::or_say("Cannot read the database version", [&] { return store::schema_version(damaged); });
+        base::or_fail("Cannot read the database version", [&] { return store::schema_version(damaged); });
     const std::vector<Entry> layout = read_layout(damaged);
     if (is_key_lost(damaged)) throw Failure{platform::sealing_failure};
 
     std::vector<Table> tables;
-    base::or_say("Cannot write the repaired copy", [&] {
-        copy.script("BEGIN");
+    base::or_fail("Cannot write the repaired copy", [&] {
+        copy.run_script("BEGIN");
         store::complete_schema(copy);  // the damaged schema may have wrong column names
     });
     for (const Entry& entry : layout) {
@@ -435,27 +436,27 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
         tables.push_back({DamagedTable{damaged, entry.name}});
         if (tables.back().source.columns() != DamagedTable{copy, entry.name}.columns())
             throw Failure{"Cannot fully read the database columns"};
-        copy_table(copy, tables.back(), unreadable);
+        copy_table(copy, tables.back(), on_unreadable);
     }
     Misplaced misplaced;
     for (Table& table : tables)
-        sort_out(copy, table, tables, misplaced);
+        move_misplaced_rows(copy, table, tables, misplaced);
     complete(copy, layout, tables);
     const bool lacks_more = std::ranges::any_of(tables, may_lack_more);
-    const bool has_backup = fetch_missing(backups, copy, tables);
+    const bool has_backup = restore_from_backups(backups, copy, tables);
     for (const Table& table : tables) {
         const auto is_unreadable = [&](const Missing& missing) {
-            return missing.is_unreadable && !is_of_today_alone(table, missing.id);
+            return missing.is_unreadable && !is_never_restored(table, missing.id);
         };
-        if (unreadable == Unreadable::refuse && std::ranges::any_of(table.missing, is_unreadable))
+        if (on_unreadable == OnUnreadable::fail && std::ranges::any_of(table.missing, is_unreadable))
             refuse(table.source);
     }
     Json agents;
-    base::or_say("Cannot write the repaired copy", [&] {
-        agents = settle_fetched(copy, tables);
+    base::or_fail("Cannot write the repaired copy", [&] {
+        agents = adapt_restored_records(copy, tables);
         add_lost_conversations(copy);
-        copy.script(("PRAGMA user_version=" + std::to_string(version)).c_str());
-        copy.script("COMMIT");
+        copy.run_script(("PRAGMA user_version=" + std::to_string(version)).c_str());
+        copy.run_script("COMMIT");
     });
     Json report = report_of(copy, tables);
     report["agentsFromBackup"] = std::move(agents);

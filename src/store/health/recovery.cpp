@@ -6,10 +6,10 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
+#include "store/health/adapt_copy.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
-#include "store/health/fixups.h"
 #include "store/health/profile_files.h"
 #include "store/health/rebuild.h"
 #include "store/online_copy.h"
@@ -22,10 +22,10 @@ namespace {
 namespace fs = std::filesystem;
 using store::Connection;
 
-void remove_old(const fs::path& file, const char* refusal) {
+void remove_old(const fs::path& file, const char* error_message) {
     std::error_code error;
     fs::remove(file, error);
-    if (error) throw Failure{refusal};
+    if (error) throw Failure{error_message};
 }
 
 void remove_old_copy(const fs::path& profile) {
@@ -45,27 +45,27 @@ std::unique_ptr<Connection> open_damaged(const fs::path& file) {
 }
 
 void prepare(Connection& backup, const fs::path& copy) {
-    need_room(copy.parent_path(), size_of(backup));
+    require_disk_space(copy.parent_path(), size_of(backup));
     {
-        Connection db = base::or_say("Cannot create recovery copy", [&] {
+        Connection db = base::or_fail("Cannot create recovery copy", [&] {
             return Connection{copy, Connection::read_write};
         });
-        base::or_say("Cannot finish recovery copy", [&] { store::copy_contents(backup, db); });
-        base::or_say("Cannot finish standalone recovery copy",
-                     [&] { db.script("PRAGMA journal_mode=DELETE"); });
+        base::or_fail("Cannot finish recovery copy", [&] { store::copy_contents(backup, db); });
+        base::or_fail("Cannot finish standalone recovery copy",
+                      [&] { db.run_script("PRAGMA journal_mode=DELETE"); });
     }
-    settle_copy(copy, open_damaged(copy.parent_path() / workspace_file).get());
+    adapt_copy(copy, open_damaged(copy.parent_path() / workspace_file).get());
     Connection db = open_for_check(copy);
     verify_backup(db);
 }
 
 // Returns null if this copy is damaged. A full disk is thrown instead, since trying an older copy would not
 // help.
-std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
+std::unique_ptr<BackupReader> open_intact(const fs::path& backup) {
     try {
         auto reader = std::make_unique<BackupReader>(backup);
         verify_backup(**reader);
-        check_settled_tables(**reader);
+        check_adapted_tables(**reader);
         return reader;
     } catch (const FullDisk&) {
         throw;
@@ -76,7 +76,7 @@ std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
 
 std::string cause_of(const fs::path& file) {
     // A start updates unfinished records, for which SQLite needs disk space.
-    if (!store::has_room(file.parent_path(), 0)) return "full";
+    if (!store::has_disk_space(file.parent_path(), 0)) return "full";
     std::error_code error;
     if (fs::file_size(file, error) == 0 || error) return "missing";
     if (::faccessat(AT_FDCWD, file.c_str(), W_OK, AT_EACCESS) != 0) return "read-only";
@@ -94,14 +94,14 @@ std::string cause_of(const fs::path& file) {
 }  // namespace
 
 Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
-    const Json source = identity_of_files(profile);
-    const std::vector<FoundFile> backups = all_backups(folder_of_copies(profile));
+    const Json source = fingerprint_files(profile);
+    const std::vector<FoundFile> backups = all_backups(backups_folder(profile));
     std::error_code error;
-    const fs::directory_iterator folder{folder_of_copies(profile), error};
+    const fs::directory_iterator folder{backups_folder(profile), error};
     if (error && backups.empty()) throw Failure{"No backup directory is available"};
     for (const FoundFile& backup : backups) {
         if (!chosen.empty() && backup.path.filename() != chosen) continue;
-        const auto reader = open_sound(backup.path);
+        const auto reader = open_intact(backup.path);
         if (!reader) continue;
         remove_old_copy(profile);
         try {
@@ -110,9 +110,9 @@ Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
             remove_old_copy(profile);
             throw;
         }
-        if (identity_of_files(profile) != source)
+        if (fingerprint_files(profile) != source)
             throw Failure{"The source changed during recovery; original data was kept"};
-        base::or_say("Cannot mark recovery as ready", [&] { mark_ready(profile, source); });
+        base::or_fail("Cannot mark recovery as ready", [&] { mark_ready(profile, source); });
         return {{"filename", backup.path.filename().string()}, {"createdAt", backup.time}, {"ready", true}};
     }
     throw Failure{"No verified healthy backup is available; original data was kept"};
@@ -121,14 +121,14 @@ Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
 void mark_ready(const fs::path& profile, const Json& source) {
     const Json manifest{
         {"at", base::now_seconds()}, {"candidate", fingerprint(profile / repaired_file)}, {"source", source}};
-    base::write_file(profile / manifest_file, base::write_json(manifest));
+    base::write_file(profile / manifest_file, base::serialize_json(manifest));
 }
 
 Json examine_workspace(const fs::path& profile) {
     const std::string cause = cause_of(profile / workspace_file);
     return {{"cause", cause},
             {"repair", cause == "damaged"},
-            {"copies", all_backups(folder_of_copies(profile)).size()}};
+            {"copies", all_backups(backups_folder(profile)).size()}};
 }
 
 }  // namespace health

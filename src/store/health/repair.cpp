@@ -3,7 +3,7 @@
 #include "base/failure.h"
 #include "base/members.h"
 #include "base/time.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
@@ -21,7 +21,7 @@ using store::Connection;
 
 std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& one) {
     std::vector<fs::path> backups;
-    for (const FoundFile& backup : all_backups(folder_of_copies(profile))) {
+    for (const FoundFile& backup : all_backups(backups_folder(profile))) {
         if (backup.path.filename() != one.filename()) backups.push_back(backup.path);
     }
     return backups;
@@ -29,34 +29,35 @@ std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& o
 
 // Throws FullDisk if `work` fails on a full disk, because its own error would suggest another problem.
 template <class Work>
-auto or_tell_full_disk(const fs::path& folder, Work&& work) {
+auto or_report_full_disk(const fs::path& folder, Work&& work) {
     try {
         return work();
     } catch (const Failure&) {
-        if (!store::has_room(folder, 0)) throw FullDisk{};
+        if (!store::has_disk_space(folder, 0)) throw FullDisk{};
         throw;
     }
 }
 
 // Returns the report. The file is complete by then.
 Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<fs::path>& backups,
-                  Unreadable unreadable) {
-    Connection copy = base::or_say("Cannot create the repaired copy", [&] {
+                  OnUnreadable on_unreadable) {
+    Connection copy = base::or_fail("Cannot create the repaired copy", [&] {
         return Connection{file, Connection::read_write};
     });
-    base::or_say("Cannot configure a standalone repaired copy",
-                 [&] { copy.script("PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL"); });
-    Json report = rebuild(damaged, copy, backups, unreadable);
-    const std::vector<std::string> found = base::or_say(
-        "The repaired copy cannot be checked", [&] { return findings(copy, "PRAGMA integrity_check(1)"); });
+    base::or_fail("Cannot configure a standalone repaired copy",
+                  [&] { copy.run_script("PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL"); });
+    Json report = rebuild(damaged, copy, backups, on_unreadable);
+    const std::vector<std::string> found = base::or_fail("The repaired copy cannot be checked", [&] {
+        return check_results(copy, "PRAGMA integrity_check(1)");
+    });
     if (found != std::vector<std::string>{"ok"})
         throw Failure{"The repaired copy did not pass its check; nothing was changed"};
-    base::or_say("Cannot finish the repaired copy", [&] { copy.script("VACUUM"); });
+    base::or_fail("Cannot finish the repaired copy", [&] { copy.run_script("VACUUM"); });
     return report;
 }
 
 // Stores the report in the repaired workspace, where the user reads it after the restart.
-void leave_report(const fs::path& copy, const Json& report) {
+void save_report(const fs::path& copy, const Json& report) {
     Json row = base::members(report, {"missing", "mayLackMore", "fromBackup", "agentsFromBackup"});
     row.update({{"id", store::repair_report}, {"at", base::now_seconds()}});
     Connection{copy, Connection::read_write}.run("INSERT OR REPLACE INTO settings(id,payload) VALUES(?1,?2)",
@@ -69,14 +70,14 @@ void remove_copy(const fs::path& copy) {
         fs::remove(with_suffix(copy, suffix), ignored);
 }
 
-Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unreadable) {
+Json rebuild_from(const fs::path& file, const fs::path& profile, OnUnreadable on_unreadable) {
     const fs::path copy = profile / repaired_file;
     remove_copy(copy);
     try {
-        return or_tell_full_disk(profile, [&] {
+        return or_report_full_disk(profile, [&] {
             Connection damaged = open_for_check(file);
-            Json report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
-            leave_report(copy, report);
+            Json report = rebuild_into(copy, damaged, backups_without(profile, ""), on_unreadable);
+            save_report(copy, report);
             return report;
         });
     } catch (const Failure&) {
@@ -86,16 +87,16 @@ Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unre
 }
 
 // Also tries new first pages: a damaged one makes all other pages unreadable.
-Json rebuild_under_any_page(const fs::path& profile) {
-    constexpr Unreadable unreadable = Unreadable::leave_out;
+Json rebuild_with_any_first_page(const fs::path& profile) {
+    constexpr OnUnreadable on_unreadable = OnUnreadable::skip;
     try {
-        return rebuild_from(profile / workspace_file, profile, unreadable);
+        return rebuild_from(profile / workspace_file, profile, on_unreadable);
     } catch (const FullDisk&) {
         throw;
     } catch (const Failure&) {
         for (const FirstPage part : {FirstPage::header, FirstPage::whole}) {
             try {
-                return rebuild_from(copy_with_new_first_page(profile, part)->path(), profile, unreadable);
+                return rebuild_from(copy_with_new_first_page(profile, part)->path(), profile, on_unreadable);
             } catch (const FullDisk&) {
                 throw;
             } catch (const Failure&) {
@@ -107,41 +108,40 @@ Json rebuild_under_any_page(const fs::path& profile) {
 }
 
 // Returns nullopt if the workspace was written to meanwhile.
-std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
-    const Json source = identity_of_files(profile, use);
+std::optional<Json> prepare_repair(const fs::path& profile, OnUnreadable on_unreadable, DatabaseUse use) {
+    const Json source = fingerprint_files(profile, use);
     std::error_code ignored;
     fs::remove(profile / manifest_file, ignored);
-    const bool may_take_page = unreadable == Unreadable::leave_out && use == Use::closed;
-    const Json report = may_take_page ? rebuild_under_any_page(profile)
-                                      : rebuild_from(profile / workspace_file, profile, unreadable);
-    if (identity_of_files(profile, use) != source) return std::nullopt;
-    base::or_say("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
+    const bool may_take_page = on_unreadable == OnUnreadable::skip && use == DatabaseUse::closed;
+    const Json report = may_take_page ? rebuild_with_any_first_page(profile)
+                                      : rebuild_from(profile / workspace_file, profile, on_unreadable);
+    if (fingerprint_files(profile, use) != source) return std::nullopt;
+    base::or_fail("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
     return report;
 }
 
 }  // namespace
 
-Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
+Json repair_workspace(const fs::path& profile, OnUnreadable on_unreadable, DatabaseUse use) {
     // An open workspace is written to now and then, even if nobody works in it.
-    for (int tries = use == Use::open ? 5 : 1; tries > 0; --tries) {
-        if (const auto report = prepare_repair(profile, unreadable, use)) return *report;
+    for (int tries = use == DatabaseUse::open ? 5 : 1; tries > 0; --tries) {
+        if (const auto report = prepare_repair(profile, on_unreadable, use)) return *report;
     }
     throw Failure{"The source changed during repair; no replacement was scheduled"};
 }
 
-Json mend_backup(const fs::path& profile, const std::string& filename) {
+Json repair_backup(const fs::path& profile, const std::string& filename) {
     const fs::path damaged = find_backup(profile, filename);
-    const fs::path folder = place_for_copies(damaged.parent_path());
-    const auto mended =
-        base::or_say("Cannot create the repaired copy", [&] { return unfinished_copy(profile); });
-    Json report = or_tell_full_disk(folder, [&] {
+    const fs::path folder = writable_backups_folder(damaged.parent_path());
+    const auto repaired =
+        base::or_fail("Cannot create the repaired copy", [&] { return unfinished_copy(profile); });
+    Json report = or_report_full_disk(folder, [&] {
         const BackupReader reader{damaged};
-        return rebuild_into(mended->path(), *reader, backups_without(profile, damaged),
-                            Unreadable::leave_out);
+        return rebuild_into(repaired->path(), *reader, backups_without(profile, damaged), OnUnreadable::skip);
     });
-    const std::string name = new_name(beginning_by_size(mended->path(), "workspace-manual-"), ".sqlite3");
-    fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // keeps the date of its contents
-    mended->publish(folder / name);
+    const std::string name = new_name(name_prefix_by_size(repaired->path(), "workspace-manual-"), ".sqlite3");
+    fs::last_write_time(repaired->path(), fs::last_write_time(damaged));  // keeps the date of its contents
+    repaired->publish(folder / name);
     report["filename"] = name;
     return report;
 }

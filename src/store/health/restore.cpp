@@ -7,10 +7,10 @@
 #include "base/ids.h"
 #include "base/time.h"
 #include "store/chats/search.h"
+#include "store/health/adapt_copy.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
-#include "store/health/fixups.h"
 #include "store/online_copy.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -27,57 +27,58 @@ constexpr const char* not_complete = "Restore did not complete; safety backup re
 // Copies the backup and checks it again, for file systems on which others can't be kept from writing to it.
 std::unique_ptr<TemporaryFile> private_copy(const fs::path& copy, const std::string& filename,
                                             std::string_view token) {
-    auto own = unfinished_beside(copy);
-    fs::copy_file(copy, own->path(), fs::copy_options::overwrite_existing);
-    own->close();
-    if (!base::is_text(validate_backup(own->path(), filename), "token", token))
+    auto private_file = unfinished_sibling(copy);
+    fs::copy_file(copy, private_file->path(), fs::copy_options::overwrite_existing);
+    private_file->close();
+    if (!base::text_equals(validate_backup(private_file->path(), filename), "token", token))
         throw Failure{"Backup changed after preview. Preview it again before restoring."};
-    return own;
+    return private_file;
 }
 
-void refuse_other_file(const Hold& hold, const fs::path& copy) {
-    struct stat held {};
-    struct stat named {};
-    if (::fstat(hold.file(), &held) != 0 || ::stat(copy.c_str(), &named) != 0 ||
-        held.st_ino != named.st_ino || held.st_dev != named.st_dev)
+void refuse_other_file(const BackupLease& lease, const fs::path& copy) {
+    struct stat leased {};
+    struct stat current {};
+    if (::fstat(lease.file(), &leased) != 0 || ::stat(copy.c_str(), &current) != 0 ||
+        leased.st_ino != current.st_ino || leased.st_dev != current.st_dev)
         throw Failure{"Backup changed after preview. Preview it again before restoring."};
 }
 
 // Prepares the new contents in a temporary copy, so that a failure leaves the workspace as it was.
-std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, Connection& today) {
-    const fs::path profile = today.file().parent_path();
+std::unique_ptr<TemporaryFile> adapted_copy(const fs::path& copy, const BackupLease& lease,
+                                            Connection& current) {
+    const fs::path profile = current.file().parent_path();
     const BackupReader backup{copy};
-    refuse_other_file(hold, copy);
-    need_room(place_for_copies(folder_of_copies(profile)), size_of(*backup));
-    auto settled = base::or_say(not_complete, [&] {
+    refuse_other_file(lease, copy);
+    require_disk_space(writable_backups_folder(backups_folder(profile)), size_of(*backup));
+    auto adapted = base::or_fail(not_complete, [&] {
         auto file = unfinished_copy(profile);
         Connection db{file->path(), Connection::read_write};
-        store::copy_contents(*backup, db, [&] { hold.check(); });
-        db.script("PRAGMA journal_mode=DELETE");
-        hold.check();
+        store::copy_contents(*backup, db, [&] { lease.check(); });
+        db.run_script("PRAGMA journal_mode=DELETE");
+        lease.check();
         return file;
     });
     try {
-        settle_copy(settled->path(), &today);
+        adapt_copy(adapted->path(), &current);
     } catch (const Failure& failure) {
         throw Failure{"The restore could not be finished (" + std::string{failure.what()} +
                       "); your data was put back as it was before."};
     }
-    return settled;
+    return adapted;
 }
 
-void replace_contents(Connection& db, const fs::path& settled) {
-    const BackupReader contents{settled};
-    need_room(db.file().parent_path(), size_of(*contents));  // everything passes through the log
+void replace_contents(Connection& db, const fs::path& adapted) {
+    const BackupReader contents{adapted};
+    require_disk_space(db.file().parent_path(), size_of(*contents));  // everything passes through the log
     try {
         store::copy_contents(
             *contents, db, [] {},
             {.begin = "Cannot start atomic restore; safety backup retained", .copy = not_complete});
     } catch (const Failure&) {
-        fold_log_into_file(db);  // frees the disk space of the log
+        checkpoint_log(db);  // frees the disk space of the log
         throw;
     }
-    db.forget_derived();
+    db.clear_caches();
     store::index_all_later(db);
 }
 
@@ -97,20 +98,21 @@ void restore_preferences(Connection& db, store::LocalState* state, Json& report)
 
 }  // namespace
 
-Json restore_backup(Connection& db, store::LocalState* state, Previews& previews, const std::string& filename,
-                    std::string_view token) {
+Json restore_backup(Connection& db, store::LocalState* state, PreviewCache& previews,
+                    const std::string& filename, std::string_view token) {
     const fs::path profile = db.file().parent_path();
     const fs::path copy = find_backup(profile, filename);
-    const Hold hold{copy};
-    if (!base::is_text(previews.preview(profile, filename), "token", token))
+    const BackupLease lease{copy};
+    if (!base::text_equals(previews.preview(profile, filename), "token", token))
         throw Failure{"Backup changed after preview. Preview it again before restoring."};
-    store::keep_local_state(db);
+    store::back_up_local_state(db);
     const fs::path safety_copy = make_safety_copy(db.file(), {copy});
-    if (hold.is_certain()) {
-        replace_contents(db, settled_copy(copy, hold, db)->path());
+    if (lease.is_enforced()) {
+        replace_contents(db, adapted_copy(copy, lease, db)->path());
     } else {
-        const auto own = private_copy(copy, filename, token);
-        replace_contents(db, settled_copy(own->path(), Hold{own->path()}, db)->path());
+        const auto private_file = private_copy(copy, filename, token);
+        replace_contents(db,
+                         adapted_copy(private_file->path(), BackupLease{private_file->path()}, db)->path());
     }
     Json report{{"restored", true},
                 {"filename", filename},

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "store/health/backup_preview.h"
-#include "store/state.h"
+#include "store/local_state.h"
 #include "store/workspace.h"
 
 namespace health {
@@ -11,7 +11,7 @@ namespace health {
 //
 // Returns {restored, filename, safetyBackup, at, connectionsNeedCheck, preferencesRestored,
 // preferencesFailed}.
-Json restore_backup(store::Connection& db, store::LocalState* state, Previews& previews,
+Json restore_backup(store::Connection& db, store::LocalState* state, PreviewCache& previews,
                     const std::string& filename, std::string_view token);
 
 }  // namespace health

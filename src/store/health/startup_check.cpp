@@ -8,10 +8,10 @@
 #include "base/time.h"
 #include "platform/seal.h"
 #include "store/damage.h"
+#include "store/health/damaged_log.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
-#include "store/health/interface_state.h"
-#include "store/health/lost_log.h"
+#include "store/health/local_state_repair.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
 #include "store/schema.h"
@@ -22,14 +22,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* not_sound =
+constexpr const char* workspace_damaged =
     "The workspace failed its startup integrity check; original data was not reset";
 
-std::optional<std::uintmax_t> size_of(const fs::path& file, const char* sentence) {
+std::optional<std::uintmax_t> size_of(const fs::path& file, const char* error_message) {
     std::error_code error;
     const std::uintmax_t size = fs::file_size(file, error);
     if (error == std::errc::no_such_file_or_directory) return std::nullopt;
-    if (error) throw Failure{sentence};
+    if (error) throw Failure{error_message};
     return size;
 }
 
@@ -49,7 +49,7 @@ bool has_history_in(const fs::path& backups) {
 }
 
 bool has_history(const fs::path& profile) {
-    return has_history_in(folder_of_copies(profile)) || has_history_in(profile / spare_folder);
+    return has_history_in(backups_folder(profile)) || has_history_in(profile / fallback_backups_folder);
 }
 
 // Whether the journal belongs to a database without pages. A first start leaves such a journal if it is
@@ -74,12 +74,12 @@ bool has_log(const fs::path& file) {
 void refuse_lost_workspace(const fs::path& profile) {
     const auto file = profile / workspace_file;
     const auto size = size_of(file, "Cannot check database files");
-    if (size.value_or(0) == 0 && (has_history(profile) || has_log(file))) throw Failure{not_sound};
+    if (size.value_or(0) == 0 && (has_history(profile) || has_log(file))) throw Failure{workspace_damaged};
 }
 
 // Lets SQLite undo an interrupted write from the journal beside the file. Until then, the file looks damaged,
 // also to the integrity check, which only reads.
-void take_back_unfinished_write(const fs::path& file) {
+void roll_back_unfinished_write(const fs::path& file) {
     std::error_code error;
     if (fs::file_size(with_suffix(file, "-journal"), error) == 0 || error) return;
     try {
@@ -93,16 +93,16 @@ void take_back_unfinished_write(const fs::path& file) {
 
 void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
-    const fs::path noted = store::note_of_damage(file);
-    const bool is_doubted = size_of(noted, "Cannot check database files").has_value();
-    const char* const how = is_doubted ? "PRAGMA integrity_check(20)" : "PRAGMA quick_check(20)";
-    if (!is_sound(findings(db, how))) throw Failure{not_sound};
+    const fs::path marker = store::damage_marker(file);
+    const bool is_marked_damaged = size_of(marker, "Cannot check database files").has_value();
+    const char* const check = is_marked_damaged ? "PRAGMA integrity_check(20)" : "PRAGMA quick_check(20)";
+    if (!is_intact(check_results(db, check))) throw Failure{workspace_damaged};
     std::error_code ignored;
-    if (is_doubted) fs::remove(noted, ignored);
+    if (is_marked_damaged) fs::remove(marker, ignored);
     const std::int64_t version = store::schema_version(db);
     if (version == 0 && db.query("SELECT 1 FROM sqlite_schema").next())
         throw Failure{"workspace.sqlite3 is not a workspace of Tavrel; it was left as it is"};
-    if (version == store::newest_schema && !store::has_schema(db)) throw Failure{not_sound};
+    if (version == store::newest_schema && !store::has_schema(db)) throw Failure{workspace_damaged};
 }
 
 }  // namespace
@@ -113,28 +113,28 @@ void prepare_sealing(const fs::path& profile) {
     }
     if (has_history(profile)) return;
     const std::string folder = platform::key_file().parent_path();
-    base::or_say(fmt::format("Cannot keep the key to the data in {}", folder).c_str(), platform::make_key);
+    base::or_fail(fmt::format("Cannot keep the key to the data in {}", folder).c_str(), platform::make_key);
 }
 
 std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
-                                                 const std::vector<store::StartupStep>& later) {
+                                                 const std::vector<store::StartupStep>& other_steps) {
     install_prepared_copy(profile);
     refuse_lost_workspace(profile);
     const auto file = profile / workspace_file;
     const bool is_new = !fs::exists(file);
-    if (!is_new) take_back_unfinished_write(file);
-    const bool lacks_last_writes = !is_new && has_log_lost_its_end(file);
+    if (!is_new) roll_back_unfinished_write(file);
+    const bool lacks_last_writes = !is_new && is_log_damaged(file);
     // Both read the whole file, so they run in parallel. If opening fails, the error of the check is clearer.
     std::future<void> check = std::async(std::launch::async, [&] {
         if (!is_new) check_workspace(file);
     });
     try {
-        auto workspace = std::make_unique<store::Workspace>(file, later, [&] { check.get(); });
+        auto workspace = std::make_unique<store::Workspace>(file, other_steps, [&] { check.get(); });
         if (lacks_last_writes) {
             const auto db = workspace->lock();
             save_record(*db, store::Table::settings,
                         {{"id", "lost-last-writes"}, {"at", base::now_seconds()}});
-            fold_log_into_file(*db);  // otherwise the next start would report the same loss
+            checkpoint_log(*db);  // otherwise the next start would report the same loss
         }
         return workspace;
     } catch (const Failure&) {

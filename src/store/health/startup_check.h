@@ -14,6 +14,6 @@ void prepare_sealing(const std::filesystem::path& profile);
 // of a lost database and leaves a damaged one as it is. First installs a copy that an earlier run has
 // prepared. Call once, with the profile's lock held and before anybody else opens the database.
 std::unique_ptr<store::Workspace> open_workspace(const std::filesystem::path& profile,
-                                                 const std::vector<store::StartupStep>& later = {});
+                                                 const std::vector<store::StartupStep>& other_steps = {});
 
 }  // namespace health

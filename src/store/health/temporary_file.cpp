@@ -8,7 +8,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 #include "store/health/database_files.h"
 
 namespace health {
@@ -46,23 +46,23 @@ void TemporaryFile::publish(const std::filesystem::path& target) {
     base::sync_folder(target.parent_path());
 }
 
-void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
-    if (!store::has_room(folder, bytes)) throw FullDisk{};
+void require_disk_space(const std::filesystem::path& folder, std::uintmax_t bytes) {
+    if (!store::has_disk_space(folder, bytes)) throw FullDisk{};
 }
 
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {
-    return unfinished_beside(folder_of_copies(profile) / workspace_file);
+    return unfinished_sibling(backups_folder(profile) / workspace_file);
 }
 
-std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy) {
+std::unique_ptr<TemporaryFile> unfinished_sibling(const std::filesystem::path& copy) {
     const auto folder =
-        place_for_copies(copy.parent_path()) / std::filesystem::path{unfinished_folder}.filename();
+        writable_backups_folder(copy.parent_path()) / std::filesystem::path{unfinished_folder}.filename();
     base::make_private_folder(folder);
     return std::make_unique<TemporaryFile>(
         folder / (name_of_process() + base::new_uuid() + copy.extension().string()));
 }
 
-bool is_being_made(std::string_view name) {
+bool is_from_this_process(std::string_view name) {
     return name.starts_with(name_of_process());
 }
 

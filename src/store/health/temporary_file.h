@@ -33,15 +33,15 @@ std::string temporary_name();  // ".tmp" and six characters
 struct FullDisk : Failure {
     FullDisk() : Failure{"There is too little room on the disk for a copy of the workspace"} {}
 };
-void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
+void require_disk_space(const std::filesystem::path& folder, std::uintmax_t bytes);
 
 // Temporary files for new backups. They are inside the backups folder, which may be on another disk. Also for
 // whole workspaces that are needed briefly, since the system's temporary folder may be in memory. The next
 // start removes the files of a killed process.
 inline constexpr const char* unfinished_folder = "backups/unfinished";
-inline constexpr const char* unfinished_beside_folder = "backups-here/unfinished";
+inline constexpr const char* fallback_unfinished_folder = "backups-here/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
-std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy);  // same extension
-bool is_being_made(std::string_view name);                                            // by this process
+std::unique_ptr<TemporaryFile> unfinished_sibling(const std::filesystem::path& copy);  // same extension
+bool is_from_this_process(std::string_view name);
 
 }  // namespace health

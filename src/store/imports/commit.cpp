@@ -17,7 +17,7 @@ class Merge {
     Merge(Connection& db, std::string_view project, const MergeCounts& counts)
         : db_(db), project_(project), counts_(counts) {}
 
-    void add(const ReadyConversation& conversation) {
+    void add(const PreparedConversation& conversation) {
         if (conversation.is_new) {
             db_.run("INSERT INTO conversations(id,account_id,provider,payload) VALUES(?1,?2,?3,?4)",
                     conversation.id, conversation.account, conversation.provider, Blob{conversation.header});
@@ -26,7 +26,7 @@ class Merge {
         } else if (!extend(conversation)) {
             return;
         }
-        file(conversation);
+        assign_project(conversation);
     }
 
     Json report() const {
@@ -39,9 +39,9 @@ class Merge {
 
   private:
     // Returns false if the conversation was deleted meanwhile. It stays deleted.
-    bool extend(const ReadyConversation& conversation) {
+    bool extend(const PreparedConversation& conversation) {
         const std::string& id = conversation.id;
-        const std::string waiting = waiting_place(id);
+        const std::string waiting = temporary_conversation_id(id);
         if (!conversation_exists(db_, id)) {
             db_.run("DELETE FROM messages WHERE conversation_id=?1", waiting);
             db_.run("DELETE FROM source_records WHERE conversation_id=?1", waiting);
@@ -61,10 +61,10 @@ class Merge {
         return true;
     }
 
-    void file(const ReadyConversation& conversation) {
+    void assign_project(const PreparedConversation& conversation) {
         Record kept;
         try {
-            kept = load_needed_organization(db_, conversation.id);
+            kept = load_organization_strict(db_, conversation.id);
         } catch (const Failure&) {
             return;  // its project is unknown; the import continues
         }
@@ -106,15 +106,15 @@ void complete_job(Connection& db, std::string_view id, const Json& report) {
 
 // Adds the whole import in one transaction.
 Json finish_import(Connection& db, std::string_view job, std::string_view project,
-                   const Preparation& preparation, const std::function<void()>& check_wish) {
+                   const Preparation& preparation, const std::function<void()>& check_canceled) {
     Savepoint savepoint{db, "finish_import"};
     const std::int64_t before = last_conversation_row(db);
     Merge merge{db, project, preparation.counts};
-    for (const ReadyConversation& conversation : preparation.conversations) {
-        check_wish();
+    for (const PreparedConversation& conversation : preparation.conversations) {
+        check_canceled();
         merge.add(conversation);
     }
-    check_wish();
+    check_canceled();
     db.run("DELETE FROM staged WHERE job_id=?1", job);
     const Json report = merge.report();
     complete_job(db, job, report);
@@ -131,25 +131,25 @@ Json commit_import(Workspace& workspace, std::string_view job, std::string_view 
                    const std::atomic<bool>& cancelled) {
     if (!project.empty() && !has_record(*workspace.lock(), Table::projects, project))
         throw Failure{"Destination project does not exist"};
-    const auto check_wish = [&] {
+    const auto check_canceled = [&] {
         if (cancelled) throw Failure{"Import cancelled; no history changes committed"};
     };
 
-    const std::lock_guard alone{workspace.importing()};
+    const std::lock_guard import_lock{workspace.import_mutex()};
     try {
-        check_wish();
+        check_canceled();
         clear_abandoned_imports(workspace);  // they may have the same messages
-        const Preparation preparation = prepare_import(workspace, job, check_wish);
-        return finish_import(*workspace.lock(), job, project, preparation, check_wish);
+        const Preparation preparation = prepare_import(workspace, job, check_canceled);
+        return finish_import(*workspace.lock(), job, project, preparation, check_canceled);
     } catch (...) {
-        clear_import_or_later(workspace, job);
+        clear_import_or_retry_later(workspace, job);
         throw;
     }
 }
 
 void delete_staged(Workspace& workspace, std::string_view job) {
-    const std::lock_guard alone{workspace.importing()};
-    clear_import_or_later(workspace, job);
+    const std::lock_guard import_lock{workspace.import_mutex()};
+    clear_import_or_retry_later(workspace, job);
 }
 
 }  // namespace store

@@ -51,7 +51,7 @@ void stage_conversation(Workspace& workspace, std::string_view job, ImportedConv
     const std::string id = conversation.id;
     const std::string payload = seal_payload(to_json(std::move(conversation)));
     ImportStep step{workspace};
-    refuse_full_disk(workspace, payload.size());  // several conversations are staged at once
+    require_import_space(workspace, payload.size());  // several conversations are staged at once
     (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
         "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",
@@ -77,9 +77,9 @@ void map_staged(Connection& db, std::string_view job, std::string_view conversat
                 const std::optional<std::string>& project) {
     if (project && !project->empty() && !has_record(db, Table::projects, *project))
         throw Failure{"Unknown destination project"};
-    const Record record = load_needed(db, Table::import_jobs, job);
+    const Record record = load_record_strict(db, Table::import_jobs, job);
     if (!record) throw Failure{"Unknown import"};
-    if (!base::is_text(*record, "status", "ready")) throw Failure{"Only a ready import can be mapped"};
+    if (!base::text_equals(*record, "status", "ready")) throw Failure{"Only a ready import can be mapped"};
 
     Rows staged = db.query("SELECT payload FROM staged WHERE job_id=?1 AND id=?2", job, conversation);
     if (!staged.next()) throw Failure{database_failure};

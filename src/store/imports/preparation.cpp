@@ -52,8 +52,8 @@ struct SealedMessage {
 };
 
 // A staged conversation, sealed for storage.
-struct Sealed {
-    explicit Sealed(std::string_view row) {
+struct SealedConversation {
+    explicit SealedConversation(std::string_view row) {
         const Json staged = open_payload(row);
         const Json header = header_of(staged);
         ready = {.id = header["id"],
@@ -63,7 +63,7 @@ struct Sealed {
                  .project = base::optional_text(staged, "destinationProject"),
                  .shown_title = std::string{base::text(staged, "shownTitle")}};
         const Json& raw = base::member(staged, "raw");
-        source_hash = base::sha256_hex(ready.id + ':' + base::write_json(raw));
+        source_hash = base::sha256_hex(ready.id + ':' + base::serialize_json(raw));
         source = seal_payload(raw);
         for (const Json& message : staged["messages"]) {
             Json stored = message_of(message);
@@ -71,7 +71,7 @@ struct Sealed {
             messages.push_back({std::move(stored), messages.size(), std::move(sealed)});
         }
     }
-    ReadyConversation ready;
+    PreparedConversation ready;
     std::size_t size() const {
         std::size_t size = source.size();
         for (const SealedMessage& message : messages)
@@ -89,21 +89,22 @@ class StagedRows {
   public:
     StagedRows(Connection& reader, std::string_view job) : reader_(reader), job_(job) {}
 
-    std::vector<std::unique_ptr<Sealed>> next() {
-        constexpr std::size_t most_rows = 32;
-        constexpr std::size_t enough_bytes = 1 << 20;
+    std::vector<std::unique_ptr<SealedConversation>> next() {
+        constexpr std::size_t max_rows = 32;
+        constexpr std::size_t min_batch_bytes = 1 << 20;
         std::vector<std::string> staged;
         std::size_t bytes = 0;
         Rows rows =
             reader_.query("SELECT id,payload FROM staged WHERE job_id=?1 AND id>?2 ORDER BY id", job_, last_);
-        while (staged.size() < most_rows && bytes < enough_bytes && rows.next()) {
+        while (staged.size() < max_rows && bytes < min_batch_bytes && rows.next()) {
             last_ = rows.text(0);
             staged.push_back(rows.text_copy(1));
             bytes += staged.back().size();
         }
-        std::vector<std::unique_ptr<Sealed>> sealed(staged.size());
-        base::in_parallel(staged.size(),
-                          [&](std::size_t i) { sealed[i] = std::make_unique<Sealed>(staged[i]); });
+        std::vector<std::unique_ptr<SealedConversation>> sealed(staged.size());
+        base::in_parallel(staged.size(), [&](std::size_t i) {
+            sealed[i] = std::make_unique<SealedConversation>(staged[i]);
+        });
         return sealed;
     }
 
@@ -123,8 +124,8 @@ bool differs(std::string_view stored, const Json& message) {
 }
 
 // Removes messages that the workspace already has.
-void sort_out_known(Connection& reader, Sealed& conversation) {
-    ReadyConversation& ready = conversation.ready;
+void remove_known_messages(Connection& reader, SealedConversation& conversation) {
+    PreparedConversation& ready = conversation.ready;
     ready.is_new = !conversation_exists(reader, ready.id);
     if (ready.is_new) return;
     std::erase_if(conversation.messages, [&](SealedMessage& item) {
@@ -149,19 +150,19 @@ class Writer {
         : workspace_(workspace), job_(job), result_(result) {}
 
     // Short conversations share a step, since each step has a fixed cost.
-    void write(const std::vector<std::unique_ptr<Sealed>>& conversations,
-               const std::function<void()>& check_wish) {
+    void write(const std::vector<std::unique_ptr<SealedConversation>>& conversations,
+               const std::function<void()>& check_canceled) {
         std::size_t size = 0;
         for (const auto& conversation : conversations)
             size += conversation->size();
-        refuse_full_disk(workspace_, size);
+        require_import_space(workspace_, size);
         for (auto next = conversations.begin(); next != conversations.end();) {
-            check_wish();
+            check_canceled();
             ImportStep step{workspace_};
             const std::int64_t before = last_message_row(*step);
-            while (next != conversations.end() && !step.is_long() && write_some(step, **next))
+            while (next != conversations.end() && !step.is_time_up() && write_some(step, **next))
                 ++next;
-            note_rows(before + 1, last_message_row(*step));
+            add_row_range(before + 1, last_message_row(*step));
             step.commit();
         }
         for (const auto& conversation : conversations)
@@ -170,37 +171,37 @@ class Writer {
 
   private:
     // Returns false if the step ends before the conversation does.
-    bool write_some(const ImportStep& step, Sealed& conversation) {
-        ReadyConversation& ready = conversation.ready;
-        const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
+    bool write_some(const ImportStep& step, SealedConversation& conversation) {
+        PreparedConversation& ready = conversation.ready;
+        const std::string conversation_id = ready.is_new ? ready.id : temporary_conversation_id(ready.id);
         for (std::size_t& written = conversation.written; written < conversation.messages.size(); ++written) {
-            if (step.is_long()) return false;
-            ready.new_messages += add(*step, place, conversation.messages[written]);
+            if (step.is_time_up()) return false;
+            ready.new_messages += add(*step, conversation_id, conversation.messages[written]);
         }
-        finish(*step, place, conversation);
+        finish(*step, conversation_id, conversation);
         return true;
     }
 
     // Returns whether the message is new.
-    bool add(Connection& db, const std::string& place, const SealedMessage& item) {
+    bool add(Connection& db, const std::string& conversation_id, const SealedMessage& item) {
         db.run("INSERT OR IGNORE INTO messages(id,conversation_id,position,payload) VALUES(?1,?2,?3,?4)",
-               base::text(item.message, "id"), place, item.position, Blob{item.sealed});
+               base::text(item.message, "id"), conversation_id, item.position, Blob{item.sealed});
         if (db.changed_rows() > 0) return true;
-        merge_message(db, place, item.message, result_.counts);
+        merge_message(db, conversation_id, item.message, result_.counts);
         return false;
     }
 
     // Clears the staged payload, whose space the next messages can reuse.
-    void finish(Connection& db, const std::string& place, const Sealed& conversation) {
+    void finish(Connection& db, const std::string& conversation_id, const SealedConversation& conversation) {
         db.run("INSERT OR IGNORE INTO source_records(hash,conversation_id,payload) VALUES(?1,?2,?3)",
-               conversation.source_hash, place, Blob{conversation.source});
+               conversation.source_hash, conversation_id, Blob{conversation.source});
         db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job_, conversation.ready.id,
                Blob{seal_payload(nullptr)});
         // A restore has replaced the contents of the workspace.
         if (db.changed_rows() == 0) throw Failure{database_failure};
     }
 
-    void note_rows(std::int64_t first, std::int64_t last) {
+    void add_row_range(std::int64_t first, std::int64_t last) {
         auto& ranges = result_.message_rows;
         if (first > last) return;
         if (!ranges.empty() && ranges.back().last + 1 == first) {
@@ -239,7 +240,7 @@ bool merge_message(Connection& db, std::string_view conversation, const Json& me
 }
 
 Preparation prepare_import(Workspace& workspace, std::string_view job,
-                           const std::function<void()>& check_wish) {
+                           const std::function<void()>& check_canceled) {
     Preparation result;
     Connection reader{workspace.file(), Connection::read_only};
     Connection staged_reader{workspace.file(), Connection::read_only};
@@ -249,8 +250,8 @@ Preparation prepare_import(Workspace& workspace, std::string_view job,
         // The next conversations are prepared while these are written.
         auto next = std::async(std::launch::async, [&] { return staged.next(); });
         for (const auto& conversation : conversations)
-            sort_out_known(reader, *conversation);
-        writer.write(conversations, check_wish);
+            remove_known_messages(reader, *conversation);
+        writer.write(conversations, check_canceled);
         conversations = next.get();
     }
     return result;

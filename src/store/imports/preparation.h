@@ -17,7 +17,7 @@ struct MergeCounts {
 bool merge_message(Connection& db, std::string_view conversation, const Json& message, MergeCounts& counts);
 
 // A conversation whose messages are already written, with the data for the last step of the import.
-struct ReadyConversation {
+struct PreparedConversation {
     std::string id;
     std::string account;
     std::string provider;
@@ -34,13 +34,13 @@ struct Preparation {
         std::int64_t first;
         std::int64_t last;
     };
-    std::vector<ReadyConversation> conversations;
+    std::vector<PreparedConversation> conversations;
     std::vector<Range> message_rows;
     MergeCounts counts;  // for duplicate messages
 };
 
-// `check_wish` throws if the import was canceled.
+// `check_canceled` throws if the import was canceled.
 Preparation prepare_import(Workspace& workspace, std::string_view job,
-                           const std::function<void()>& check_wish);
+                           const std::function<void()>& check_canceled);
 
 }  // namespace store

@@ -4,15 +4,15 @@
 
 #include "base/failure.h"
 #include "store/chats/conversations.h"
-#include "store/disk_room.h"
+#include "store/disk_space.h"
 
 namespace store {
 
 namespace {
 
-constexpr std::uintmax_t longest_log = 32 << 20;  // a checkpoint runs before it grows further
-constexpr auto longest_step = std::chrono::milliseconds{4};
-constexpr auto longest_step_alone = std::chrono::milliseconds{20};
+constexpr std::uintmax_t max_log_bytes = 32 << 20;  // a checkpoint runs before it grows further
+constexpr auto max_step_time = std::chrono::milliseconds{4};
+constexpr auto max_uncontended_step_time = std::chrono::milliseconds{20};
 
 Workspace::Guard lock_when_disk_is_ready(Workspace& workspace) {
     workspace.wait_for_disk();
@@ -26,14 +26,14 @@ std::optional<std::string> next_staged(Connection& db, std::string_view job) {
 }
 
 // Returns false if there is more to remove.
-bool take_back(Connection& db, std::string_view place) {
-    constexpr int most = 100;
-    if (conversation_exists(db, place)) return true;
+bool remove_messages(Connection& db, std::string_view conversation) {
+    constexpr int batch_size = 100;
+    if (conversation_exists(db, conversation)) return true;
     db.run(
         "DELETE FROM messages WHERE rowid IN(SELECT rowid FROM messages WHERE conversation_id=?1 LIMIT ?2)",
-        place, most);
-    if (db.changed_rows() == most) return false;
-    db.run("DELETE FROM source_records WHERE conversation_id=?1", place);
+        conversation, batch_size);
+    if (db.changed_rows() == batch_size) return false;
+    db.run("DELETE FROM source_records WHERE conversation_id=?1", conversation);
     return true;
 }
 
@@ -41,8 +41,8 @@ bool take_back(Connection& db, std::string_view place) {
 bool clear_some(Workspace& workspace, std::string_view job) {
     ImportStep step{workspace};
     std::optional<std::string> id = next_staged(*step, job);
-    for (; id && !step.is_long(); id = next_staged(*step, job)) {
-        if (take_back(*step, *id) && take_back(*step, waiting_place(*id)))
+    for (; id && !step.is_time_up(); id = next_staged(*step, job)) {
+        if (remove_messages(*step, *id) && remove_messages(*step, temporary_conversation_id(*id)))
             (*step).run("DELETE FROM staged WHERE job_id=?1 AND id=?2", job, *id);
     }
     step.commit();
@@ -56,7 +56,7 @@ void clear_import(Workspace& workspace, std::string_view job, const std::stop_to
 
 }  // namespace
 
-std::string waiting_place(std::string_view conversation) {
+std::string temporary_conversation_id(std::string_view conversation) {
     return "importing:" + std::string{conversation};
 }
 
@@ -64,23 +64,23 @@ ImportStep::ImportStep(Workspace& workspace)
     : workspace_(workspace),
       guard_(lock_when_disk_is_ready(workspace)),
       begin_(Clock::now()),
-      rules_(*guard_),
+      relaxed_checks_(*guard_),
       savepoint_(*guard_, "import_step") {}
 
-bool ImportStep::is_long() const {
+bool ImportStep::is_time_up() const {
     const auto time = Clock::now() - begin_;
-    return time > longest_step && (time > longest_step_alone || workspace_.is_wanted());
+    return time > max_step_time && (time > max_uncontended_step_time || workspace_.has_waiters());
 }
 
-ImportStep::LooseRules::LooseRules(Connection& db) : db_(db) {
-    db.script("PRAGMA foreign_keys=OFF; PRAGMA synchronous=NORMAL;");
+ImportStep::RelaxedChecks::RelaxedChecks(Connection& db) : db_(db) {
+    db.run_script("PRAGMA foreign_keys=OFF; PRAGMA synchronous=NORMAL;");
 }
 
-ImportStep::LooseRules::~LooseRules() {
+ImportStep::RelaxedChecks::~RelaxedChecks() {
     sqlite3_exec(db_.handle(), "PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL;", nullptr, nullptr, nullptr);
 }
 
-void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
+void require_import_space(const Workspace& workspace, std::size_t bytes) {
     const auto size_of = [](const std::string& file) -> std::uintmax_t {
         std::error_code error;
         const std::uintmax_t size = std::filesystem::file_size(file, error);
@@ -90,21 +90,21 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
     // log, whose space can't be reused while a connection reads it.
     const std::string file = workspace.file();
     const std::uintmax_t log = size_of(file + "-wal");
-    const std::uintmax_t taken_back = std::max(log, std::min(size_of(file) + log, longest_log));
-    if (!has_room(file, 2 * bytes + log + taken_back))  // for the log and for the file
+    const std::uintmax_t removal_bytes = std::max(log, std::min(size_of(file) + log, max_log_bytes));
+    if (!has_disk_space(file, 2 * bytes + log + removal_bytes))  // for the log and for the file
         throw Failure{disk_is_full};
 }
 
-void clear_import_or_later(Workspace& workspace, std::string_view job) {
+void clear_import_or_retry_later(Workspace& workspace, std::string_view job) {
     try {
         clear_import(workspace, job);
     } catch (const Failure&) {
-        workspace.lock()->derived<AbandonedImports>().jobs.emplace_back(job);
+        workspace.lock()->cached<AbandonedImports>().jobs.emplace_back(job);
     }
 }
 
-void note_abandoned_imports(Connection& db) {
-    auto& jobs = db.derived<AbandonedImports>().jobs;
+void collect_abandoned_imports(Connection& db) {
+    auto& jobs = db.cached<AbandonedImports>().jobs;
     Rows rows = db.query("SELECT DISTINCT job_id FROM main.staged");
     while (rows.next())
         jobs.push_back(rows.text_copy(0));
@@ -115,14 +115,14 @@ void clear_abandoned_imports(Workspace& workspace, const std::stop_token& stop) 
         std::string job;
         {
             auto db = workspace.lock();
-            const auto& jobs = db->derived<AbandonedImports>().jobs;
+            const auto& jobs = db->cached<AbandonedImports>().jobs;
             if (jobs.empty()) return;
             job = jobs.back();
         }
         clear_import(workspace, job, stop);
         if (stop.stop_requested()) return;
         auto db = workspace.lock();
-        std::erase(db->derived<AbandonedImports>().jobs, job);
+        std::erase(db->cached<AbandonedImports>().jobs, job);
     }
 }
 

@@ -12,7 +12,7 @@ namespace store {
 // the rows in `staged` tell what to remove if the import is canceled.
 
 // Returns the temporary conversation id of new messages for an existing conversation.
-std::string waiting_place(std::string_view conversation);
+std::string temporary_conversation_id(std::string_view conversation);
 
 // One step of an import: a transaction in which messages need no conversation yet. It doesn't wait for the
 // disk, since the last step syncs everything written before.
@@ -22,16 +22,16 @@ class ImportStep {
     Connection& operator*() const { return *guard_; }
     // Whether the step has used up its time. It may take longer while nobody waits for the workspace, since
     // each step has a fixed cost.
-    bool is_long() const;
+    bool is_time_up() const;
     void commit() { savepoint_.release(); }
 
   private:
     using Clock = std::chrono::steady_clock;
-    class LooseRules {
+    class RelaxedChecks {
       public:
-        explicit LooseRules(Connection& db);
-        ~LooseRules();
-        LooseRules(const LooseRules&) = delete;
+        explicit RelaxedChecks(Connection& db);
+        ~RelaxedChecks();
+        RelaxedChecks(const RelaxedChecks&) = delete;
 
       private:
         Connection& db_;
@@ -39,23 +39,23 @@ class ImportStep {
     Workspace& workspace_;
     Workspace::Guard guard_;
     Clock::time_point begin_;
-    LooseRules rules_;
+    RelaxedChecks relaxed_checks_;
     Savepoint savepoint_;
 };
 
 // Fails unless the disk has room for `bytes` and for removing the import again, which also uses the log.
-void refuse_full_disk(const Workspace& workspace, std::size_t bytes);
+void require_import_space(const Workspace& workspace, std::size_t bytes);
 inline constexpr const char* disk_is_full = "The disk has too little free space for this import";
 
 // Removes everything that a job has staged and prepared. The caller holds `workspace.importing()`.
-void clear_import_or_later(Workspace& workspace, std::string_view job);  // on failure, retried later
+void clear_import_or_retry_later(Workspace& workspace, std::string_view job);  // on failure, retried later
 
 // Imports that were interrupted by the end of the program or could not be removed. They can be large, so a
 // start only lists them.
 struct AbandonedImports {
     std::vector<std::string> jobs;
 };
-void note_abandoned_imports(Connection& db);
+void collect_abandoned_imports(Connection& db);
 void clear_abandoned_imports(Workspace& workspace, const std::stop_token& stop = {});  // removes them
 
 }  // namespace store

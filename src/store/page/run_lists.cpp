@@ -78,24 +78,24 @@ constexpr std::string_view shown_members[] = {"access",
                                               "workingFolderCanonical"};
 
 // Returns whether the text was shortened.
-bool cut_text(Json& value) {
-    constexpr std::size_t longest = 600;
+bool shorten_text(Json& value) {
+    constexpr std::size_t max_length = 600;
     constexpr std::size_t shown = 400;
-    if (!value.is_string() || value.get_ref<const std::string&>().size() <= longest) return false;
+    if (!value.is_string() || value.get_ref<const std::string&>().size() <= max_length) return false;
     value = base::shorten(value.get_ref<const std::string&>(), shown);
     return true;
 }
 
-// Adds the beginnings of the first texts in the list `member`, such as messages to other agents. `words`: the
-// member of an item that contains its text. Returns whether something was left out.
-bool add_said(Json& run, const char* member, const char* words, Json said) {
-    constexpr std::size_t shown = 20;
-    if (!said.is_array() || said.empty()) return false;
-    bool is_cut = said.size() > shown;
-    if (is_cut) said.erase(said.begin() + shown, said.end());
-    for (Json& one : said)
-        is_cut |= cut_text(one.is_object() ? one[words] : one);
-    run[member] = std::move(said);
+// Adds the beginnings of the first texts in the list `member`, such as messages to other agents.
+// `text_member`: the member of an item that contains its text. Returns whether something was left out.
+bool add_excerpts(Json& run, const char* member, const char* text_member, Json texts) {
+    constexpr std::size_t max_texts = 20;
+    if (!texts.is_array() || texts.empty()) return false;
+    bool is_cut = texts.size() > max_texts;
+    if (is_cut) texts.erase(texts.begin() + max_texts, texts.end());
+    for (Json& text : texts)
+        is_cut |= shorten_text(text.is_object() ? text[text_member] : text);
+    run[member] = std::move(texts);
     return is_cut;
 }
 
@@ -113,9 +113,9 @@ bool add_changes(Json& run, Json changes, const Json& count) {
 bool add_steps(Json& run, const QuickRecord& record) {
     if (!record.has_items("activity")) return false;
     std::size_t steps = 0;
-    for (const char* const member : {"activity", task::late_steps}) {
+    for (const char* const member : {"activity", task::last_steps}) {
         for (const Json& entry : record.value(member))
-            steps += base::is_text(entry, "kind", "say") ? 0 : 1;
+            steps += base::text_equals(entry, "kind", "say") ? 0 : 1;
     }
     run["steps"] = steps;
     return true;
@@ -126,13 +126,13 @@ bool add_attempts(Json& run, const Json& attempts) {
     Json& shown = run["attempts"] = shown_attempts(attempts);
     bool is_cut = false;
     for (Json& attempt : shown)
-        is_cut |= cut_text(attempt["said"]);
+        is_cut |= shorten_text(attempt["said"]);
     return is_cut;
 }
 
 bool add_checks(Json& run, Json checks) {
     if (!checks.is_object()) return false;
-    const bool is_cut = cut_text(checks["output"]);
+    const bool is_cut = shorten_text(checks["output"]);
     run["checks"] = std::move(checks);
     return is_cut;
 }
@@ -145,7 +145,7 @@ Json write_run(const StoredRun& stored) {
     for (const std::string_view name : shown_members) {
         Json value = record.value(name);
         if (value.is_null()) continue;
-        is_cut |= cut_text(value);
+        is_cut |= shorten_text(value);
         run[std::string{name}] = std::move(value);
     }
     is_cut |= add_changes(run, record.value("changes"), record.value("changeCount"));
@@ -154,7 +154,7 @@ Json write_run(const StoredRun& stored) {
     is_cut |= add_attempts(run, record.value("attempts"));
     for (const auto& [member, words] : {std::pair{"askedAgents", "message"}, std::pair{"postsLost", "text"},
                                         std::pair{"savedNotes", "message"}})
-        is_cut |= add_said(run, member, words, record.value(member));
+        is_cut |= add_excerpts(run, member, words, record.value(member));
     if (is_cut) run["cut"] = true;
     return run;
 }
@@ -163,11 +163,11 @@ Json write_run(const StoredRun& stored) {
 class Teams {
   public:
     explicit Teams(Connection& db) : db_(db) {}
-    bool is_next(std::string_view team) {
+    bool is_latest_run(std::string_view team) {
         if (team.empty()) return true;
         if (!seen_.emplace(team).second) return false;
         const Record run = load_record(db_, Table::settings, team);
-        return !run || !base::is_text(*run, "status", "running");
+        return !run || !base::text_equals(*run, "status", "running");
     }
 
   private:
@@ -210,7 +210,7 @@ std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& r
     return runs;
 }
 
-Json write_runs(const std::vector<StoredRun>& runs) {
+Json serialize_runs(const std::vector<StoredRun>& runs) {
     Json list = Json::array();
     for (const StoredRun& run : runs) {
         try {
@@ -224,7 +224,8 @@ Json write_runs(const std::vector<StoredRun>& runs) {
 
 std::vector<StoredRun> current_runs(Connection& db) {
     std::set<std::int64_t> rows;
-    for (const Choice& choice : {Choice{.statuses = open_task_states}, Choice{.is_undecided = true}}) {
+    for (const RecordFilter& choice :
+         {RecordFilter{.statuses = open_task_states}, RecordFilter{.is_undecided = true}}) {
         for (const std::int64_t row : find_rows(db, Table::tasks, choice))
             rows.insert(row);
     }
@@ -234,7 +235,7 @@ std::vector<StoredRun> current_runs(Connection& db) {
     // Adds the latest run of an agent, even if many quick questions followed. It tells the page that the user
     // has agents at work.
     Rows of_agent =
-        db.query("SELECT max(row) FROM temp.record_index WHERE place=?1 AND agent<>'' AND hidden=0",
+        db.query("SELECT max(row) FROM temp.record_index WHERE table_id=?1 AND agent<>'' AND hidden=0",
                  static_cast<int>(Table::tasks));
     if (of_agent.next() && of_agent.integer(0) > 0) rows.insert(of_agent.integer(0));
     return load_runs(db, rows);
@@ -244,7 +245,7 @@ std::string account_with_files(Connection& db, std::string_view conversation) {
     fill_record_index(db, Table::tasks);
     Rows latest = db.query(
         "SELECT account FROM temp.record_index INDEXED BY record_conversation "
-        "WHERE place=?1 AND conversation=?2 AND files=1 ORDER BY row DESC LIMIT 1",
+        "WHERE table_id=?1 AND conversation=?2 AND files=1 ORDER BY row DESC LIMIT 1",
         static_cast<int>(Table::tasks), conversation);
     return latest.next() ? latest.text_copy(0) : "";
 }
@@ -265,18 +266,18 @@ EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
     if (const auto hits = find_text(db, search.query)) with_words = rows_with(db, *hits);
     fill_record_index(db, Table::tasks);
     Rows rows = db.query(
-        "SELECT row,task FROM temp.record_index WHERE place=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
+        "SELECT row,task FROM temp.record_index WHERE table_id=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
         "(?3='' OR project=?3) AND changed>=?4 AND status IN(SELECT value FROM json_each(?5)) "
         "ORDER BY ended DESC,row DESC",
         static_cast<int>(Table::tasks), search.agent, search.project, search.has_changes,
-        base::write_json(search.statuses));
+        base::serialize_json(search.statuses));
     EndedRuns found;
     found.indexing = with_words && index_state(db) == IndexState::building;
     Teams teams{db};
     while (rows.next()) {
         const std::int64_t row = rows.integer(0);
         if (with_words && !with_words->contains(row)) continue;
-        if (!teams.is_next(rows.text(1))) continue;
+        if (!teams.is_latest_run(rows.text(1))) continue;
         if (found.total++ < search.offset || found.page.size() == page_size) continue;
         if (auto run = load_run(db, row)) found.page.push_back(std::move(*run));
     }

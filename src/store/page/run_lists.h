@@ -9,7 +9,7 @@
 
 namespace store {
 
-// A run for the page's lists. Loading it needs the workspace lock, write_runs() doesn't.
+// A run for the page's lists. Loading it needs the workspace lock, serialize_runs() doesn't.
 struct StoredRun {
     std::int64_t row;  // lists are sorted by it
     std::string sealed;
@@ -18,7 +18,7 @@ std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& r
 
 // Returns the runs as lists show them: the beginning of long texts, the number of steps and changes. `cut`
 // tells that there is more. To show another member in lists, add it to `shown_members`.
-Json write_runs(const std::vector<StoredRun>& runs);
+Json serialize_runs(const std::vector<StoredRun>& runs);
 
 // Returns what the page shows of a run's `attempts`: the message and who continued.
 Json shown_attempts(const Json& attempts);

@@ -5,13 +5,13 @@
 #include "base/ids.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
-#include "store/unreadable.h"
+#include "store/unreadable_records.h"
 
 namespace store {
 
 namespace {
 
-Record as_it_is(const Record& record) {
+Record unchanged(const Record& record) {
     return record;
 }
 
@@ -20,11 +20,11 @@ struct ShownTable {
     Table table;
     Record (*shown)(const Record& record);  // returns null to hide the record
 };
-constexpr std::array<ShownTable, 6> shown_tables{{{"accounts", Table::accounts, as_it_is},
-                                                  {"projects", Table::projects, as_it_is},
-                                                  {"agents", Table::agents, as_it_is},
+constexpr std::array<ShownTable, 6> shown_tables{{{"accounts", Table::accounts, unchanged},
+                                                  {"projects", Table::projects, unchanged},
+                                                  {"agents", Table::agents, unchanged},
                                                   {"imports", Table::import_jobs, with_few_warnings},
-                                                  {"memory", Table::memory, as_it_is},
+                                                  {"memory", Table::memory, unchanged},
                                                   {"settings", Table::settings, visible_setting}}};
 
 struct Lists {
@@ -41,11 +41,11 @@ RowList<ShownRecord> read_rows(Connection& db, const ShownTable& shown, std::int
         db.query("SELECT rowid,id,payload FROM " + table + " WHERE rowid BETWEEN ?1 AND ?2 ORDER BY rowid",
                  first, last);
     while (rows.next()) {
-        const Record stored = open_or_leave_out(db, shown.table, rows.text(1), rows.text(2));
+        const Record stored = open_or_skip(db, shown.table, rows.text(1), rows.text(2));
         const Record record = stored ? shown.shown(stored) : nullptr;
         if (!record) continue;
         items.push_back(std::make_shared<const ShownRecord>(
-            ShownRecord{rows.integer(0), base::quick_hash(base::write_json(*record)), record}));
+            ShownRecord{rows.integer(0), base::quick_hash(base::serialize_json(*record)), record}));
     }
     return items;
 }
@@ -62,14 +62,14 @@ std::string digest_of(const Lists& lists) {
 }
 
 const Lists& current_lists(Connection& db) {
-    auto& lists = db.derived<Lists>();
+    auto& lists = db.cached<Lists>();
     bool changed = false;
     for (std::size_t i = 0; i < shown_tables.size(); ++i) {
         const ShownTable& shown = shown_tables[i];
         const std::uint64_t version = db.version(name_of(shown.table));
         if (lists.lists[i] && lists.versions[i] == version) continue;
         const ChangedRows rows = db.rows_written_since(name_of(shown.table), lists.versions[i]);
-        lists.lists[i] = updated(lists.lists[i], rows, [&](std::int64_t first, std::int64_t last) {
+        lists.lists[i] = update_row_list(lists.lists[i], rows, [&](std::int64_t first, std::int64_t last) {
             return read_rows(db, shown, first, last);
         });
         lists.versions[i] = version;
@@ -105,11 +105,11 @@ Snapshot take_snapshot(Connection& db, const Json& request) {
     const Lists& lists = current_lists(db);
     Snapshot snapshot{.tasks = task_changes(db, cursor), .digest = lists.digest};
     snapshot.same_tasks = snapshot.tasks.since_cursor && cursor->generation == snapshot.tasks.generation;
-    if (!base::is_text(request, "restDigest", lists.digest)) snapshot.lists = lists.lists;
+    if (!base::text_equals(request, "restDigest", lists.digest)) snapshot.lists = lists.lists;
     return snapshot;
 }
 
-Json write_snapshot(const Snapshot& snapshot) {
+Json serialize_snapshot(const Snapshot& snapshot) {
     const TaskChanges& tasks = snapshot.tasks;
     Json reply{{"taskEpoch", tasks.epoch},
                {"taskGeneration", tasks.generation},

@@ -29,6 +29,6 @@ Record with_few_warnings(const Record& import);
 
 // `request` may contain what the client received last: taskEpoch, taskGeneration, restDigest.
 Snapshot take_snapshot(Connection& db, const Json& request);
-Json write_snapshot(const Snapshot& snapshot);
+Json serialize_snapshot(const Snapshot& snapshot);
 
 }  // namespace store

@@ -15,19 +15,19 @@ namespace agent_tools {
 
 namespace {
 
-std::string trimmed(const Json& arguments, const char* key, std::string_view otherwise = {}) {
+std::string trimmed(const Json& arguments, const char* key, std::string_view fallback = {}) {
     const std::string_view given = base::trim(base::text(arguments, key));
-    return std::string{given.empty() ? otherwise : given};
+    return std::string{given.empty() ? fallback : given};
 }
 
-std::string needed(const Json& arguments, const char* key) {
+std::string required_text(const Json& arguments, const char* key) {
     std::string given = trimmed(arguments, key);
     if (given.empty()) throw Failure{fmt::format("Give {}", key)};
     return given;
 }
 
 std::string read_name(const Json& arguments) {
-    const std::string given = needed(arguments, "name");
+    const std::string given = required_text(arguments, "name");
     std::string name;
     std::string_view rest = given;
     while (!rest.empty()) {
@@ -38,12 +38,12 @@ std::string read_name(const Json& arguments) {
 }
 
 std::string read_task(const Json& arguments) {
-    std::string task = needed(arguments, "task");
+    std::string task = required_text(arguments, "task");
     if (task.size() > 8000) throw Failure{"The task needs at most 8000 characters"};
     return task;
 }
 
-bool is_whole(const Json& value) {
+bool is_unsigned_integer(const Json& value) {
     return value.is_number_integer() && value >= 0;
 }
 
@@ -52,18 +52,18 @@ std::set<int> read_days(const Json& arguments) {
     if (!given.is_array()) return {1, 2, 3, 4, 5, 6, 7};
     std::set<int> days;
     for (const Json& day : given) {
-        if (!is_whole(day) || day < 1 || day > 7) days.clear();
-        if (!is_whole(day) || day < 1 || day > 7) break;
+        if (!is_unsigned_integer(day) || day < 1 || day > 7) days.clear();
+        if (!is_unsigned_integer(day) || day < 1 || day > 7) break;
         days.insert(day.get<int>());
     }
     if (days.empty()) throw Failure{"days are numbers 1 (Monday) to 7 (Sunday)"};
     return days;
 }
 
-std::string read_time(const Json& arguments, const char* key, std::string_view otherwise) {
-    std::string time = trimmed(arguments, key, otherwise);
+std::string read_time(const Json& arguments, const char* key, std::string_view fallback) {
+    std::string time = trimmed(arguments, key, fallback);
     if (time.empty()) throw Failure{fmt::format("Give {} like 07:00", key)};
-    if (!base::read_clock_time(time)) throw Failure{fmt::format("Use {} like 07:00", key)};
+    if (!base::parse_clock_time(time)) throw Failure{fmt::format("Use {} like 07:00", key)};
     return time;
 }
 
@@ -81,8 +81,8 @@ std::optional<std::int64_t> read_local_date_time(const std::string& text) {
     const std::chrono::year_month_day date{std::chrono::year{year}, std::chrono::month{month},
                                            std::chrono::day{day}};
     if (!date.ok() || hour < 0 || hour > 23 || minute < 0 || minute > 59) return std::nullopt;
-    const auto instants = base::Zone{}.instants(std::chrono::local_days{date} + std::chrono::hours{hour} +
-                                                std::chrono::minutes{minute});
+    const auto instants = base::TimeZone{}.instants(std::chrono::local_days{date} + std::chrono::hours{hour} +
+                                                    std::chrono::minutes{minute});
     if (instants.empty() || instants.front() < 0) return std::nullopt;
     return instants.front();
 }
@@ -90,7 +90,7 @@ std::optional<std::int64_t> read_local_date_time(const std::string& text) {
 std::optional<std::int64_t> read_end(const Json& arguments) {
     const Json& hours = base::member(arguments, "forHours");
     std::optional<std::int64_t> end;
-    if (is_whole(hours)) {
+    if (is_unsigned_integer(hours)) {
         if (hours < 1 || hours > 2160) throw Failure{"forHours is 1 to 2160 (90 days)"};
         end = base::now_seconds() + hours.get<std::int64_t>() * 3600;
     } else if (const std::string given = trimmed(arguments, "endsAt"); !given.empty()) {
@@ -102,12 +102,12 @@ std::optional<std::int64_t> read_end(const Json& arguments) {
 }
 
 void read_daily(Json& proposal, const Json& arguments) {
-    constexpr std::size_t most = 11;
+    constexpr std::size_t max_times = 11;
     proposal["time"] = read_time(arguments, "time", "");
     Json more = Json::array();
     for (const std::string& given : base::texts(arguments, "moreTimes")) {
         const std::string_view time = base::trim(given);
-        if (more.size() < most && base::read_clock_time(time)) more.push_back(time);
+        if (more.size() < max_times && base::parse_clock_time(time)) more.push_back(time);
     }
     proposal["moreTimes"] = std::move(more);
 }
@@ -118,7 +118,7 @@ void read_watch(Json& proposal, const Json& arguments) {
     const std::string until = read_time(arguments, "until", "20:00");
     if (until <= time) throw Failure{"until must be after time"};
     const Json& given = base::member(arguments, "everyMinutes");
-    const std::int64_t minutes = is_whole(given) ? given.get<std::int64_t>() : 60;
+    const std::int64_t minutes = is_unsigned_integer(given) ? given.get<std::int64_t>() : 60;
     if (std::ranges::count(intervals, minutes) == 0)
         throw Failure{"everyMinutes is 15, 30, 60, 120, 240 or 480"};
     Json urls = Json::array();
@@ -142,12 +142,12 @@ std::string describe_days(const std::set<int>& days) {
 
 std::string describe_end(const std::optional<std::int64_t>& end) {
     if (!end) return {};
-    const std::int64_t shown = base::Zone{}.local(*end).time_since_epoch().count();
+    const std::int64_t shown = base::TimeZone{}.local(*end).time_since_epoch().count();
     return fmt::format("; it switches itself off at {} (local time)", base::utc_date_time(shown));
 }
 
 std::string describe(const Json& proposal, const std::set<int>& days) {
-    if (base::is_text(proposal, "kind", "watch")) {
+    if (base::text_equals(proposal, "kind", "watch")) {
         const std::vector<std::string> urls = base::texts(proposal, "urls");
         return fmt::format(
             "a check every {} minutes from {} to {}, {}; it {}", base::integer(proposal, "everyMinutes"),
@@ -181,7 +181,7 @@ std::string propose_schedule(const std::filesystem::path& folder, const Json& ar
     proposal.update({{"kind", kind}, {"days", days}});
     if (end) proposal["endAt"] = *end;
     kind == "watch" ? read_watch(proposal, arguments) : read_daily(proposal, arguments);
-    note_request(folder, {{"kind", "schedule"}, {"request", proposal}});
+    log_request(folder, {{"kind", "schedule"}, {"request", proposal}});
     return fmt::format(
         "Proposed: {}{}. Nothing is saved or started yet: when you finish this answer the user sees a card "
         "in "

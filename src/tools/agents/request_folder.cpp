@@ -5,7 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "calendar/connected.h"
+#include "calendar/connected_calendars.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "platform/seal.h"
@@ -51,7 +51,7 @@ Json colleagues(store::Connection& db, const Json& task) {
 }
 
 // Seals the calendar's address: it gives access to the whole calendar, and agents can read this folder.
-std::string sealed_address(const Json& calendar) {
+std::string sealed_url(const Json& calendar) {
     try {
         return base::base64(platform::seal(base::text(calendar, "url")));
     } catch (const Failure&) {
@@ -62,7 +62,7 @@ std::string sealed_address(const Json& calendar) {
 Json sealed_calendars(const std::vector<Record>& calendars) {
     Json sealed = Json::array();
     for (const Record& calendar : calendars)
-        sealed.push_back({{"name", base::member(*calendar, "name")}, {"secret", sealed_address(*calendar)}});
+        sealed.push_back({{"name", base::member(*calendar, "name")}, {"secret", sealed_url(*calendar)}});
     return sealed;
 }
 
@@ -99,13 +99,13 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
         todos = planning::open_todos_for(*db, agent, base::text(task, "projectId"));
         calendars = calendar::first_live_calendar_connections(*db);
     }
-    base::or_say(cannot_prepare, [&] {
+    base::or_fail(cannot_prepare, [&] {
         base::make_private_folder(folder);
-        note_new_attempt(folder);
-        write(folder / "agents.json", base::write_json(others));
-        write(folder / "plans.json", base::write_json(plans));
-        write(folder / "todos.json", base::write_json(todos));
-        write(folder / "calendars.json", base::write_json(sealed_calendars(calendars)));
+        log_new_attempt(folder);
+        write(folder / "agents.json", base::serialize_json(others));
+        write(folder / "plans.json", base::serialize_json(plans));
+        write(folder / "todos.json", base::serialize_json(todos));
+        write(folder / "calendars.json", base::serialize_json(sealed_calendars(calendars)));
         // Marks a scheduled run, which can't propose further schedules.
         if (base::member(task, "scheduleId").is_string()) write(folder / "scheduled", "");
     });

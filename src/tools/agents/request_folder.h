@@ -18,7 +18,7 @@ std::filesystem::path request_folder(const std::filesystem::path& profile, std::
 
 // Marker file of a run that has read the user's mail, so that its answer is private
 // (store/private_answers.h). Like the requests, it survives the end of the app.
-inline constexpr const char* private_mark = "private";
+inline constexpr const char* private_marker = "private";
 
 // Writes the current colleagues, plans, tasks and calendars for the agent's tools. Returns the folder.
 std::filesystem::path prepare_request_folder(store::Workspace& workspace,

@@ -13,7 +13,7 @@ namespace agent_tools {
 
 namespace {
 
-constexpr std::size_t most_read = 64 << 20;
+constexpr std::size_t max_log_bytes = 64 << 20;
 constexpr const char* new_attempt = R"({"kind":"new-attempt"})";
 
 base::Descriptor open_log(const std::filesystem::path& folder, int flags) {
@@ -37,20 +37,21 @@ void append(int file, const std::string& line) {
     throw Failure{"Cannot record the request"};
 }
 
-// Occurrences of a line in the current attempt (`here`), and the most in any attempt so far (`counted`).
+// Occurrences of a line in the current attempt (`in_attempt`), and the most in any attempt so far
+// (`max_in_attempt`).
 struct Count {
     std::size_t attempt = 0;
-    std::size_t here = 0;
-    std::size_t counted = 0;
+    std::size_t in_attempt = 0;
+    std::size_t max_in_attempt = 0;
 };
 
 }  // namespace
 
-void note_request(const std::filesystem::path& folder, const Json& request) {
-    append(open_log(folder, O_RDWR | O_APPEND | O_CREAT).get(), base::write_json(request));
+void log_request(const std::filesystem::path& folder, const Json& request) {
+    append(open_log(folder, O_RDWR | O_APPEND | O_CREAT).get(), base::serialize_json(request));
 }
 
-void note_new_attempt(const std::filesystem::path& folder) {
+void log_new_attempt(const std::filesystem::path& folder) {
     const base::Descriptor log = open_log(folder, O_RDWR | O_APPEND);
     if (log) append(log.get(), new_attempt);
 }
@@ -59,7 +60,7 @@ std::vector<Json> read_requests(const std::filesystem::path& folder, const char*
     const base::Descriptor log = open_log(folder, O_RDONLY);
     struct stat status {};
     if (!log || ::fstat(log.get(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
-    const std::string text = base::read_open_file(log.get(), most_read);
+    const std::string text = base::read_open_file(log.get(), max_log_bytes);
 
     std::vector<Json> requests;
     std::unordered_map<std::string_view, Count> counts;
@@ -70,10 +71,10 @@ std::vector<Json> read_requests(const std::filesystem::path& folder, const char*
             continue;
         }
         Count& count = counts[line];
-        if (count.attempt != attempt) count = {attempt, 0, count.counted};
-        if (++count.here <= count.counted) continue;
-        count.counted = count.here;
-        std::optional<Json> request = base::read_json(line);
+        if (count.attempt != attempt) count = {attempt, 0, count.max_in_attempt};
+        if (++count.in_attempt <= count.max_in_attempt) continue;
+        count.max_in_attempt = count.in_attempt;
+        std::optional<Json> request = base::parse_json(line);
         if (request && base::member(*request, name).is_string()) requests.push_back(std::move(*request));
     }
     return requests;

@@ -10,14 +10,14 @@
 namespace agent_tools {
 
 // Maximum numbers of requests that are carried out for one run.
-inline constexpr std::size_t most_todo_changes = 20;
-inline constexpr std::size_t most_proposals = 3;  // skills and project card updates together
-inline constexpr std::size_t most_schedules = 2;
+inline constexpr std::size_t max_todo_changes = 20;
+inline constexpr std::size_t max_proposals = 3;  // skills and project card updates together
+inline constexpr std::size_t max_schedules = 2;
 
-void note_request(const std::filesystem::path& folder, const Json& request);
+void log_request(const std::filesystem::path& folder, const Json& request);
 
 // Marks the start of a new attempt of the run in the same folder. Requests that it repeats count once.
-void note_new_attempt(const std::filesystem::path& folder);
+void log_new_attempt(const std::filesystem::path& folder);
 
 // Returns the requests that have a text member called `name`, in order. Nothing else in them is validated,
 // although the agent may have written the file itself.

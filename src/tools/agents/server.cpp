@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "calendar/connected.h"
+#include "calendar/connected_calendars.h"
 #include "platform/seal.h"
 #include "tools/agents/catalogue.h"
 #include "tools/agents/propose_schedule.h"
@@ -20,7 +20,7 @@ namespace {
 
 using Folder = std::filesystem::path;
 
-std::string needed(const Json& arguments, const char* key) {
+std::string required_text(const Json& arguments, const char* key) {
     const std::string_view given = base::trim(base::text(arguments, key));
     if (given.empty()) throw Failure{fmt::format("Give {}", key)};
     return std::string{given};
@@ -39,20 +39,20 @@ bool is_empty(std::string_view list) {
     return base::trim(list) == "[]";
 }
 
-Json find_agent(const Folder& folder, std::string_view wanted) {
-    const Json agents = base::read_json(read_list(folder, "agents.json")).value_or(Json::array());
+Json find_agent(const Folder& folder, std::string_view requested) {
+    const Json agents = base::parse_json(read_list(folder, "agents.json")).value_or(Json::array());
     std::vector<std::string> names;
     std::vector<Json> found;
     for (const Json& agent : agents) {
-        if (base::is_text(agent, "id", wanted)) return agent;
+        if (base::text_equals(agent, "id", requested)) return agent;
         const auto name = base::optional_text(agent, "name");
         if (!name) continue;
         names.push_back(*name);
-        if (base::ascii_lower(*name) == base::ascii_lower(wanted)) found.push_back(agent);
+        if (base::ascii_lower(*name) == base::ascii_lower(requested)) found.push_back(agent);
     }
     if (found.size() > 1) throw Failure{"Several agents have this name. Use the exact id from list_agents."};
     if (found.empty())
-        throw Failure{fmt::format("No agent called {}. Agents: {}", wanted, base::join(names, ", "))};
+        throw Failure{fmt::format("No agent called {}. Agents: {}", requested, base::join(names, ", "))};
     return found.front();
 }
 
@@ -68,8 +68,8 @@ Json message_to(const Json& agent, std::string_view message) {
 }
 
 std::string ask_agent(const Folder& folder, const Json& arguments) {
-    const Json agent = find_agent(folder, needed(arguments, "agent"));
-    note_request(folder, message_to(agent, needed(arguments, "message")));
+    const Json agent = find_agent(folder, required_text(arguments, "agent"));
+    log_request(folder, message_to(agent, required_text(arguments, "message")));
     return fmt::format(
         "{} gets your message when you finish this answer. The reply arrives in this conversation as a new "
         "message, so finish now and tell the user you asked.",
@@ -77,32 +77,32 @@ std::string ask_agent(const Folder& folder, const Json& arguments) {
 }
 
 std::string send_file(const Folder& folder, const Json& arguments) {
-    const Json agent = find_agent(folder, needed(arguments, "agent"));
+    const Json agent = find_agent(folder, required_text(arguments, "agent"));
     Json request = message_to(agent, base::text(arguments, "message", "Sending you a file."));
-    request["file"] = needed(arguments, "path");
-    note_request(folder, request);
+    request["file"] = required_text(arguments, "path");
+    log_request(folder, request);
     return fmt::format("{} gets the file when you finish this answer.", base::text(agent, "name", "Agent"));
 }
 
 std::string notify_user(const Folder& folder, const Json& arguments) {
-    note_request(folder, {{"kind", "notify"}, {"message", needed(arguments, "message")}});
+    log_request(folder, {{"kind", "notify"}, {"message", required_text(arguments, "message")}});
     return "The user will be told when you finish this answer. Stop here and wait for them.";
 }
 
 std::string remember(const Folder& folder, const Json& arguments) {
-    note_request(folder, {{"kind", "note"}, {"text", needed(arguments, "note")}});
+    log_request(folder, {{"kind", "note"}, {"text", required_text(arguments, "note")}});
     return "Saved for this project.";
 }
 
 std::string propose_card_update(const Folder& folder, const Json& arguments) {
     constexpr std::string_view sections[] = {"about", "decisions", "now", "brand"};
-    const std::string section = needed(arguments, "section");
+    const std::string section = required_text(arguments, "section");
     if (std::ranges::count(sections, section) == 0)
         throw Failure{"section is about, decisions, now or brand"};
-    note_request(folder, {{"kind", "card"},
-                          {"section", section},
-                          {"text", needed(arguments, "text")},
-                          {"replace", base::flag(arguments, "replace")}});
+    log_request(folder, {{"kind", "card"},
+                         {"section", section},
+                         {"text", required_text(arguments, "text")},
+                         {"replace", base::flag(arguments, "replace")}});
     return "Proposed. The project card changes only after the user accepts it below your answer, so tell "
            "them "
            "in one sentence what you proposed.";
@@ -111,26 +111,26 @@ std::string propose_card_update(const Folder& folder, const Json& arguments) {
 std::string propose_skill(const Folder& folder, const Json& arguments) {
     Json request{{"kind", "skill"}};
     for (const char* const key : {"name", "description", "instructions"})
-        request[key] = needed(arguments, key);
-    note_request(folder, request);
+        request[key] = required_text(arguments, key);
+    log_request(folder, request);
     return "Proposed. It applies only after the user approves it in Settings, so tell them that.";
 }
 
-std::string open_address(const Json& calendar) {
+std::string unseal_url(const Json& calendar) {
     try {
-        return platform::open_sealed(base::read_base64(base::text(calendar, "secret")).value_or(""));
+        return platform::open_sealed(base::decode_base64(base::text(calendar, "secret")).value_or(""));
     } catch (const Failure&) {
         return {};
     }
 }
 
 std::string calendar_events(const Folder& folder, const Json& arguments) {
-    const Json connected = base::read_json(read_list(folder, "calendars.json")).value_or(Json());
+    const Json connected = base::parse_json(read_list(folder, "calendars.json")).value_or(Json());
     if (!connected.is_array() || connected.empty())
         return "No calendar is connected. The user can add one in Settings, Calendars.";
     Json calendars = Json::array();
     for (const Json& calendar : connected)
-        calendars.push_back({{"name", base::member(calendar, "name")}, {"url", open_address(calendar)}});
+        calendars.push_back({{"name", base::member(calendar, "name")}, {"url", unseal_url(calendar)}});
     return calendar::read_calendar_events_for_agent(calendars, base::integer(arguments, "days", 7));
 }
 
@@ -149,8 +149,8 @@ std::string show_steps(const Folder&, const Json& arguments) {
 }
 
 std::string save_plan(const Folder& folder, const Json& arguments) {
-    const std::string title = needed(arguments, "title");
-    note_request(folder, {{"kind", "plan"}, {"title", title}, {"text", needed(arguments, "text")}});
+    const std::string title = required_text(arguments, "title");
+    log_request(folder, {{"kind", "plan"}, {"title", title}, {"text", required_text(arguments, "text")}});
     return fmt::format(
         "The plan \"{}\" is saved when you finish this answer. The user finds it under the "
         "Plan icon at the top of the chat.",
@@ -174,7 +174,7 @@ std::string update_todo(const Folder& folder, const Json& arguments) {
     const std::string_view status = base::text(request, "status", "open");
     if (status != "open" && status != "doing" && status != "done")
         throw Failure{"status is open, doing or done"};
-    note_request(folder, request);
+    log_request(folder, request);
     const std::string todos = read_list(folder, "todos.json");
     return fmt::format(
         "Saved to the task list when you finish this answer; the user sees it under the Tasks "
@@ -209,49 +209,51 @@ constexpr Handler handlers[] = {
 
 Json describe(std::string_view tool) {
     for (const Json& entry : catalogue()) {
-        if (base::is_text(entry, "name", tool)) return entry;
+        if (base::text_equals(entry, "name", tool)) return entry;
     }
     return {{"name", tool}};
 }
 
 // Limit for a group of tools in one run. Calls beyond it fail, because their requests would be ignored
 // although the agent tells the user that they are saved.
-struct Room {
+struct ToolQuota {
     std::vector<std::string_view> tools;
-    std::size_t most;
+    std::size_t max_calls;
     std::size_t used = 0;
 };
 
-std::string answer_within(std::vector<Room>& rooms, const Handler& handler, const Folder& folder,
-                          const Json& arguments) {
-    const auto room = std::ranges::find_if(
-        rooms, [&](const Room& one) { return std::ranges::count(one.tools, handler.tool) > 0; });
-    if (room == rooms.end()) return handler.answer(folder, arguments);
-    if (room->used >= room->most) {
+std::string answer_within_quota(std::vector<ToolQuota>& quotas, const Handler& handler, const Folder& folder,
+                                const Json& arguments) {
+    const auto quota = std::ranges::find_if(
+        quotas, [&](const ToolQuota& one) { return std::ranges::count(one.tools, handler.tool) > 0; });
+    if (quota == quotas.end()) return handler.answer(folder, arguments);
+    if (quota->used >= quota->max_calls) {
         throw Failure{fmt::format(
             "Not saved: one answer has room for {} of these. Tell the user what is missing; the next answer "
             "has room again.",
-            room->most)};
+            quota->max_calls)};
     }
     std::string answer = handler.answer(folder, arguments);
-    ++room->used;
+    ++quota->used;
     return answer;
 }
 
 }  // namespace
 
 void serve(const Folder& folder) {
-    std::vector<Room> rooms = {{{"update_todo"}, most_todo_changes},
-                               {{"propose_card_update", "propose_skill"}, most_proposals},
-                               {{"propose_schedule"}, most_schedules}};
+    std::vector<ToolQuota> quotas = {{{"update_todo"}, max_todo_changes},
+                                     {{"propose_card_update", "propose_skill"}, max_proposals},
+                                     {{"propose_schedule"}, max_schedules}};
     std::vector<tools::Tool> tools;
     for (const Handler& handler : handlers) {
-        tools.push_back(
-            {.descriptor = describe(handler.tool),
-             .run = [&](const Json& arguments) { return answer_within(rooms, handler, folder, arguments); },
-             .is_long = handler.is_long,
-             .is_listed =
-                 handler.is_listed && (handler.answer != propose_schedule || may_propose_schedules(folder))});
+        tools.push_back({.descriptor = describe(handler.tool),
+                         .run =
+                             [&](const Json& arguments) {
+                                 return answer_within_quota(quotas, handler, folder, arguments);
+                             },
+                         .is_long = handler.is_long,
+                         .is_listed = handler.is_listed &&
+                                      (handler.answer != propose_schedule || may_propose_schedules(folder))});
     }
     tools::serve(tools::agents_server, tools);
 }

@@ -21,77 +21,78 @@ using store::Table;
 
 constexpr std::string_view mode = "reviewed-instructions";
 constexpr const char* kind = "environment-binding";
-constexpr std::size_t most_active = 12;
-constexpr std::size_t most_bytes = 65'536;
+constexpr std::size_t max_active = 12;
+constexpr std::size_t max_bytes = 65'536;
 
-void check_place(Connection& db, const Place& place) {
-    if (!store::has_record(db, Table::agents, place.agent)) throw Failure{"Choose an existing named agent"};
-    if (!place.project.empty() && !store::has_record(db, Table::projects, place.project))
+void check_target(Connection& db, const BindingTarget& target) {
+    if (!store::has_record(db, Table::agents, target.agent)) throw Failure{"Choose an existing named agent"};
+    if (!target.project.empty() && !store::has_record(db, Table::projects, target.project))
         throw Failure{"Choose an existing project"};
 }
 
 }  // namespace
 
 Json official_account(Connection& db, std::string_view id) {
-    const Record account = store::load_needed(db, Table::accounts, id);
+    const Record account = store::load_record_strict(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
-    if (!is_known(*account)) throw Failure{"Choose an official CLI account"};
+    if (!is_supported(*account)) throw Failure{"Choose an official CLI account"};
     return *account;
 }
 
-std::vector<Record> bindings_for(Connection& db, const Json& account, const Place& place,
+std::vector<Record> bindings_for(Connection& db, const Json& account, const BindingTarget& target,
                                  std::string_view mode) {
     const std::string_view account_id = base::text(account, "id");
-    if (place.agent.empty() || account_id.empty()) return {};
+    if (target.agent.empty() || account_id.empty()) return {};
     const Json identity = accounts::configuration_of(account);
     std::vector<Record> rows = store::find_records(
         db, Table::settings,
-        {.id_prefix = binding_prefix, .kind = kind, .agent = place.agent, .account = account_id});
+        {.id_prefix = binding_prefix, .kind = kind, .agent = target.agent, .account = account_id});
     std::erase_if(rows, [&](const Record& row) {
         const std::string_view project = base::text(*row, "projectId");
-        return !base::flag(*row, "enabled") || !base::is_text(*row, "mode", mode) ||
-               base::member(*row, "identity") != identity || (!project.empty() && project != place.project);
+        return !base::flag(*row, "enabled") || !base::text_equals(*row, "mode", mode) ||
+               base::member(*row, "identity") != identity || (!project.empty() && project != target.project);
     });
     return rows;
 }
 
-std::string binding_id(Connection& db, std::string_view account, const Json& path, const Place& place,
-                       std::string_view mode) {
-    for (const Record& row :
-         store::find_records(db, Table::settings, {.kind = kind, .agent = place.agent, .account = account})) {
-        if (base::member(*row, "sourcePath") == path && base::text(*row, "projectId") == place.project &&
-            (mode.empty() || base::is_text(*row, "mode", mode)))
+std::string binding_id(Connection& db, std::string_view account, const Json& path,
+                       const BindingTarget& target, std::string_view mode) {
+    for (const Record& row : store::find_records(db, Table::settings,
+                                                 {.kind = kind, .agent = target.agent, .account = account})) {
+        if (base::member(*row, "sourcePath") == path && base::text(*row, "projectId") == target.project &&
+            (mode.empty() || base::text_equals(*row, "mode", mode)))
             return std::string{base::text(*row, "id")};
     }
     return std::string{binding_prefix} + base::new_uuid();
 }
 
-std::vector<Record> other_active(Connection& db, std::string_view account, std::string_view left_out) {
+std::vector<Record> other_active_bindings(Connection& db, std::string_view account,
+                                          std::string_view omitted_id) {
     std::vector<Record> rows = store::find_records(db, Table::settings, {.kind = kind, .account = account});
     std::erase_if(rows, [&](const Record& row) {
-        return !base::flag(*row, "enabled") || base::is_text(*row, "id", left_out) ||
+        return !base::flag(*row, "enabled") || base::text_equals(*row, "id", omitted_id) ||
                !store::has_record(db, Table::agents, base::text(*row, "agentId"));
     });
     return rows;
 }
 
 Json bind_instructions(Connection& db, const Json& account, const Json& item, std::string_view digest,
-                       const Place& place) {
-    if (!base::is_text(item, "digest", digest))
+                       const BindingTarget& target) {
+    if (!base::text_equals(item, "digest", digest))
         throw Failure{"Source changed since preview. Review it again before assigning."};
     if (!base::flag(item, "canApply"))
         throw Failure{"Whole plugin/configuration activation is not supported by this adapter"};
-    check_place(db, place);
+    check_target(db, target);
     const std::string_view account_id = base::text(account, "id");
-    const std::string id = binding_id(db, account_id, item["path"], place);
-    if (other_active(db, account_id, id).size() >= most_active)
+    const std::string id = binding_id(db, account_id, item["path"], target);
+    if (other_active_bindings(db, account_id, id).size() >= max_active)
         throw Failure{"At most 12 active reviewed instruction bindings per account"};
     Json binding = {{"id", id},
                     {"kind", kind},
                     {"accountId", account_id},
                     {"identity", accounts::configuration_of(account)},
-                    {"agentId", place.agent},
-                    {"projectId", place.project},
+                    {"agentId", target.agent},
+                    {"projectId", target.project},
                     {"name", item["name"]},
                     {"sourcePath", item["path"]},
                     {"digest", digest},
@@ -105,22 +106,22 @@ Json bind_instructions(Connection& db, const Json& account, const Json& item, st
 }
 
 void disable_binding(Connection& db, std::string_view account, std::string_view id) {
-    const Record row = store::load_needed(db, Table::settings, id);
+    const Record row = store::load_record_strict(db, Table::settings, id);
     if (!row) throw Failure{"Binding not found"};
-    if (!id.starts_with(binding_prefix) || !base::is_text(*row, "accountId", account) ||
-        !base::is_text(*row, "kind", kind))
+    if (!id.starts_with(binding_prefix) || !base::text_equals(*row, "accountId", account) ||
+        !base::text_equals(*row, "kind", kind))
         throw Failure{"Binding belongs to another account"};
     Json binding = *row;
     binding["enabled"] = false;
     store::save_record(db, Table::settings, binding);
 }
 
-Instructions load_instructions(Connection& db, const Json& account, const Place& place) {
+Instructions load_instructions(Connection& db, const Json& account, const BindingTarget& target) {
     Instructions all;
-    for (const Record& row : bindings_for(db, account, place, mode)) {
+    for (const Record& row : bindings_for(db, account, target, mode)) {
         const auto content = base::optional_text(*row, "content");
         if (!content) throw Failure{"Invalid reviewed instructions"};
-        if (all.text.size() + content->size() > most_bytes) {
+        if (all.text.size() + content->size() > max_bytes) {
             throw Failure{
                 "Reviewed instructions exceed 64 KiB. Disable some bindings before requesting a run."};
         }

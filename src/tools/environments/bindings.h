@@ -12,31 +12,31 @@ namespace environments {
 
 inline constexpr std::string_view binding_prefix = "environment-binding:";
 
-struct Place {
+struct BindingTarget {
     std::string agent;
     std::string project;  // empty: all projects
 };
 
-// Returns the account. Fails unless is_known() is true for it.
+// Returns the account. Fails unless is_supported() is true for it.
 Json official_account(store::Connection& db, std::string_view id);
 
 // Returns the agent's active bindings with this mode for a run, oldest first.
-std::vector<store::Record> bindings_for(store::Connection& db, const Json& account, const Place& place,
-                                        std::string_view mode);
+std::vector<store::Record> bindings_for(store::Connection& db, const Json& account,
+                                        const BindingTarget& target, std::string_view mode);
 
 // Returns the id of the existing binding for this path and place, otherwise a new id. An empty `mode` matches
 // all modes.
-std::string binding_id(store::Connection& db, std::string_view account, const Json& path, const Place& place,
-                       std::string_view mode = {});
+std::string binding_id(store::Connection& db, std::string_view account, const Json& path,
+                       const BindingTarget& target, std::string_view mode = {});
 
 // Returns the account's enabled bindings that count towards its limits: all except the one with the id
-// `left_out` and those of deleted agents, which nobody could disable.
-std::vector<store::Record> other_active(store::Connection& db, std::string_view account,
-                                        std::string_view left_out);
+// `omitted_id` and those of deleted agents, which nobody could disable.
+std::vector<store::Record> other_active_bindings(store::Connection& db, std::string_view account,
+                                                 std::string_view omitted_id);
 
 // Assigns an item from preview_item() to an agent. Fails if it has changed since the user saw it.
 Json bind_instructions(store::Connection& db, const Json& account, const Json& item, std::string_view digest,
-                       const Place& place);
+                       const BindingTarget& target);
 
 void disable_binding(store::Connection& db, std::string_view account, std::string_view id);
 
@@ -45,6 +45,6 @@ struct Instructions {
     std::string text;
     Json list = Json::array();
 };
-Instructions load_instructions(store::Connection& db, const Json& account, const Place& place);
+Instructions load_instructions(store::Connection& db, const Json& account, const BindingTarget& target);
 
 }  // namespace environments

@@ -15,11 +15,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_entries = 500;
-constexpr std::size_t most_items = 200;
-constexpr std::size_t most_bytes = 65'536;
+constexpr std::size_t max_entries = 500;
+constexpr std::size_t max_items = 200;
+constexpr std::size_t max_bytes = 65'536;
 
-constexpr const char* other_set_up =
+constexpr const char* needs_setup =
     "Package/configuration present. Compatibility review does not start tools, hooks or authentication.";
 constexpr const char* not_read = "Present only. Contents were not read or loaded.";
 
@@ -31,7 +31,7 @@ bool is_real_folder(const fs::path& path) {
 fs::path resolve_folder(const std::string& folder) {
     if (!folder.starts_with('/')) throw Failure{"Choose an absolute profile or skills directory"};
     const fs::path root =
-        base::or_say("Selected directory is unavailable", [&] { return fs::canonical(folder); });
+        base::or_fail("Selected directory is unavailable", [&] { return fs::canonical(folder); });
     if (!is_real_folder(root) || !root.has_relative_path())
         throw Failure{"Choose a specific profile or skills directory, not a drive"};
     for (const fs::path& step : root) {
@@ -47,11 +47,11 @@ class Inventory {
   public:
     Inventory(std::string_view method, fs::path root) : method_(method), root_(std::move(root)) {}
 
-    Json take() {
+    Json build() {
         add_own_skill();
         for (const char* const file : {".codex-plugin/plugin.json", ".claude-plugin/plugin.json"})
-            add(file, "plugin", "setup-required", other_set_up);
-        add(".mcp.json", "connection-config", "setup-required", other_set_up);
+            add(file, "plugin", "setup-required", needs_setup);
+        add(".mcp.json", "connection-config", "setup-required", needs_setup);
         add(method_ == "codex" ? "config.toml" : "settings.json", "configuration", "disabled", not_read);
         add(accounts::find_method(method_)->instructions, "instructions", "disabled", not_read);
         add_skills();
@@ -106,7 +106,7 @@ class Inventory {
         const fs::path skills = is_real_folder(root_ / "skills") ? root_ / "skills" : root_;
         if (!inside(skills)) return;
         for (const fs::path& entry : entries_of(skills)) {
-            if (items_.size() >= most_items) {
+            if (items_.size() >= max_items) {
                 is_cut_ = true;
                 return;
             }
@@ -122,7 +122,7 @@ class Inventory {
         fs::directory_iterator next{folder, error};
         if (error) throw Failure{"Cannot list selected directory"};
         for (; !error && next != fs::directory_iterator{}; next.increment(error)) {
-            if (entries.size() == most_entries) {
+            if (entries.size() == max_entries) {
                 is_cut_ = true;
                 break;
             }
@@ -150,9 +150,9 @@ std::string read_item(const fs::path& file) {
     std::error_code error;
     const auto size = fs::file_size(file, error);
     if (error) throw Failure{"Cannot inspect selected file"};
-    if (size > most_bytes) throw Failure{"Selected file exceeds the 64 KiB review limit"};
+    if (size > max_bytes) throw Failure{"Selected file exceeds the 64 KiB review limit"};
     std::string text;
-    base::or_say("Cannot read selected item", [&] { text = base::read_file(file, most_bytes, false); });
+    base::or_fail("Cannot read selected item", [&] { text = base::read_file(file, max_bytes, false); });
     if (!base::is_utf8(text)) throw Failure{"Selected item must be UTF-8 text"};
     return text;
 }
@@ -185,22 +185,22 @@ Json settings_in(std::string_view text) {
 
 }  // namespace
 
-bool is_known(const Json& account) {
+bool is_supported(const Json& account) {
     return !accounts::method_of(account).instructions.empty();
 }
 
 Json list_profile(std::string_view method, const std::string& folder, bool confirmed) {
     if (!confirmed) throw Failure{"Confirm this metadata-only inspection first"};
-    if (!is_known({{"method", method}})) throw Failure{"Choose a supported local CLI account"};
-    return Inventory{method, resolve_folder(folder)}.take();
+    if (!is_supported({{"method", method}})) throw Failure{"Choose a supported local CLI account"};
+    return Inventory{method, resolve_folder(folder)}.build();
 }
 
 Json preview_item(std::string_view method, const std::string& folder, const std::string& item,
                   bool confirmed) {
     const Json items = list_profile(method, folder, confirmed)["items"];
-    const fs::path file = base::or_say("Selected item is unavailable", [&] { return fs::canonical(item); });
+    const fs::path file = base::or_fail("Selected item is unavailable", [&] { return fs::canonical(item); });
     const auto found = std::ranges::find_if(
-        items, [&](const Json& known) { return base::is_text(known, "path", file.string()); });
+        items, [&](const Json& known) { return base::text_equals(known, "path", file.string()); });
     if (found == items.end()) throw Failure{"Select an item from this inventory"};
 
     const std::string text = read_item(file);

@@ -9,7 +9,7 @@
 namespace environments {
 
 // Whether the inventory supports the program of this account.
-bool is_known(const Json& account);
+bool is_supported(const Json& account);
 
 // Lists the contents of an agent program's folder without opening a file.
 Json list_profile(std::string_view method, const std::string& folder, bool confirmed);

@@ -16,19 +16,19 @@ namespace history {
 
 namespace {
 
-constexpr std::size_t page = 40;
-constexpr std::size_t longest_text = 4'000;  // characters per message
+constexpr std::size_t page_size = 40;
+constexpr std::size_t max_text_characters = 4'000;  // characters per message
 
 Json shown_message(const Json& message) {
     const std::string_view text = store::is_private(base::member(message, "metadata"))
-                                      ? store::private_answer
+                                      ? store::private_answer_placeholder
                                       : base::text(message, "text");
     return {{"date", day_of(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
             {"role", base::member(message, "role")},
-            {"text", base::first_characters(text, longest_text)}};
+            {"text", base::first_characters(text, max_text_characters)}};
 }
 
-tools::Tool search_tool(Connections& connections, const Scope& scope) {
+tools::Tool search_tool(ConnectionPool& connections, const Scope& scope) {
     const auto text = [](const char* description) {
         return Json{{"type", "string"}, {"description", description}};
     };
@@ -47,7 +47,7 @@ tools::Tool search_tool(Connections& connections, const Scope& scope) {
         .run = [&](const Json& arguments) { return search(connections, scope, arguments); }};
 }
 
-tools::Tool reading_tool(Connections& connections, const Scope& scope) {
+tools::Tool reading_tool(ConnectionPool& connections, const Scope& scope) {
     const Json properties = {{"id", {{"type", "string"}}}, {"offset", {{"type", "integer"}, {"minimum", 0}}}};
     return {.descriptor =
                 tools::describe("read_conversation",
@@ -64,9 +64,9 @@ tools::Tool reading_tool(Connections& connections, const Scope& scope) {
 
 }  // namespace
 
-std::unique_ptr<store::Connection> Connections::take() {
+std::unique_ptr<store::Connection> ConnectionPool::acquire() {
     {
-        const std::lock_guard held{mutex_};
+        const std::lock_guard lock{mutex_};
         if (!idle_.empty()) {
             auto connection = std::move(idle_.back());
             idle_.pop_back();
@@ -76,8 +76,8 @@ std::unique_ptr<store::Connection> Connections::take() {
     return std::make_unique<store::Connection>(file_, store::Connection::read_only);
 }
 
-void Connections::give_back(std::unique_ptr<store::Connection> connection) {
-    const std::lock_guard held{mutex_};
+void ConnectionPool::release(std::unique_ptr<store::Connection> connection) {
+    const std::lock_guard lock{mutex_};
     idle_.push_back(std::move(connection));
 }
 
@@ -114,7 +114,7 @@ std::string read_conversation(store::Connection& db, const Scope& scope, const J
     Json messages = Json::array();
     store::Rows rows = db.query(
         "SELECT payload,rowid FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
-        conversation, std::min(page, total - begin), begin);
+        conversation, std::min(page_size, total - begin), begin);
     std::size_t end = begin;
     for (; rows.next(); ++end) {
         const Json message = store::open_message(db, rows.text(0), rows.integer(1));
@@ -139,7 +139,7 @@ std::string day_of(double seconds) {
 }
 
 void serve(const std::filesystem::path& workspace, const Scope& scope) {
-    Connections connections{workspace};
+    ConnectionPool connections{workspace};
     tools::serve(tools::history_server, {search_tool(connections, scope), reading_tool(connections, scope)});
 }
 

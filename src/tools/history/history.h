@@ -25,21 +25,21 @@ struct Conversation {
 std::optional<Conversation> find_visible(store::Connection& db, const Scope& scope, std::string_view id);
 
 // Pool of read-only connections, one for each thread of a search.
-class Connections {
+class ConnectionPool {
   public:
-    explicit Connections(std::filesystem::path file) : file_(std::move(file)) { give_back(take()); }
+    explicit ConnectionPool(std::filesystem::path file) : file_(std::move(file)) { release(acquire()); }
 
     template <class Work>
     auto with_one(Work&& work) {
-        auto connection = take();
+        auto connection = acquire();
         auto result = work(*connection);
-        give_back(std::move(connection));
+        release(std::move(connection));
         return result;
     }
 
   private:
-    std::unique_ptr<store::Connection> take();
-    void give_back(std::unique_ptr<store::Connection> connection);
+    std::unique_ptr<store::Connection> acquire();
+    void release(std::unique_ptr<store::Connection> connection);
 
     std::filesystem::path file_;
     std::mutex mutex_;
@@ -47,7 +47,7 @@ class Connections {
 };
 
 // Return the answers of the two tools. `arguments` come from the agent and are not validated.
-std::string search(Connections& connections, const Scope& scope, const Json& arguments);
+std::string search(ConnectionPool& connections, const Scope& scope, const Json& arguments);
 std::string read_conversation(store::Connection& db, const Scope& scope, const Json& arguments);
 
 double in_seconds(double time);      // some imports wrote milliseconds

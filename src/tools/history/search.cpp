@@ -19,11 +19,11 @@ namespace {
 
 constexpr double no_time = std::numeric_limits<double>::max();
 
-struct Question {
+struct SearchQuery {
     std::vector<std::string> words;  // in lower case
     double from = -no_time;
     double before = std::numeric_limits<double>::infinity();
-    std::size_t most = 10;
+    std::size_t max_results = 10;
 };
 
 // Returns the words of the text: at least three letters or digits in a row. Two are enough in scripts with
@@ -48,20 +48,21 @@ std::vector<std::string> words_of(std::string_view text) {
 // Returns the start of the day in the user's time zone: an agent that is asked for today's chats has the date
 // from the user's calendar.
 std::optional<double> start_of_day(const Json& arguments, const char* name, std::chrono::days after = {}) {
-    const auto written = base::read_date_time(std::string{base::text(arguments, name)} + "T00:00:00Z");
+    const auto written = base::parse_date_time(std::string{base::text(arguments, name)} + "T00:00:00Z");
     if (!written) return std::nullopt;
     const std::chrono::local_seconds midnight{std::chrono::seconds{*written}};
     return static_cast<double>(
-        base::Zone{}.begin_of(std::chrono::floor<std::chrono::days>(midnight) + after));
+        base::TimeZone{}.start_of_day(std::chrono::floor<std::chrono::days>(midnight) + after));
 }
 
-Question read_question(const Json& arguments) {
-    Question question{.words = words_of(base::lower(base::text(arguments, "query")))};
-    if (const auto from = start_of_day(arguments, "from")) question.from = *from;
-    if (const auto next = start_of_day(arguments, "to", std::chrono::days{1})) question.before = *next;
-    const Json& most = base::member(arguments, "limit");
-    if (most.is_number_unsigned()) question.most = std::clamp<std::size_t>(most.get<std::size_t>(), 1, 20);
-    return question;
+SearchQuery read_query(const Json& arguments) {
+    SearchQuery query{.words = words_of(base::lower(base::text(arguments, "query")))};
+    if (const auto from = start_of_day(arguments, "from")) query.from = *from;
+    if (const auto next = start_of_day(arguments, "to", std::chrono::days{1})) query.before = *next;
+    const Json& max_results = base::member(arguments, "limit");
+    if (max_results.is_number_unsigned())
+        query.max_results = std::clamp<std::size_t>(max_results.get<std::size_t>(), 1, 20);
+    return query;
 }
 
 // Returns the text around the first match.
@@ -74,14 +75,14 @@ std::string snippet(std::string_view text, const std::vector<std::string>& words
     if (start != std::string::npos)
         before = base::count_characters(std::string_view{lowered}.substr(0, start));
     if (before > 120) text.remove_prefix(base::first_characters(text, before - 120).size());
-    return base::collapse(base::first_characters(text, 320));
+    return base::collapse_spaces(base::first_characters(text, 320));
 }
 
 // Search result for one conversation.
 class Hit {
   public:
-    Hit(const Question& question, std::string id, Conversation conversation)
-        : question_(&question), id_(std::move(id)), conversation_(std::move(conversation)) {}
+    Hit(const SearchQuery& query, std::string id, Conversation conversation)
+        : query_(&query), id_(std::move(id)), conversation_(std::move(conversation)) {}
 
     void read(store::Connection& db) {
         store::Rows rows =
@@ -91,7 +92,7 @@ class Hit {
                 const store::QuickRecord message{rows.text(0)};
                 if (!message.text("metadata", store::only_for).empty()) continue;
                 const double time = in_seconds(message.seconds("timestamp"));
-                if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
+                if (time >= query_->from && time < query_->before) match_message(message.text("text"), time);
             } catch (const Failure&) {
                 // Skip an unreadable message; the others are still searched.
             }
@@ -113,20 +114,20 @@ class Hit {
                     {"dates", first_ < no_time ? day_of(first_) + " – " + day_of(last_) : "unknown"},
                     {"messages", messages_},
                     {"snippet", snippet_}};
-        if (!question_->words.empty() && latest_at_ != snippet_at_)
+        if (!query_->words.empty() && latest_at_ != snippet_at_)
             hit["latest"] = {{"date", day_of(latest_time_)},
                              {"offset", latest_at_},
-                             {"snippet", snippet(latest_, question_->words)}};
+                             {"snippet", snippet(latest_, query_->words)}};
         return hit;
     }
 
   private:
-    void consider(std::string_view text, double time) {
+    void match_message(std::string_view text, double time) {
         const std::size_t known = found_.size();
         std::size_t matching = 0;
-        if (!question_->words.empty()) {
+        if (!query_->words.empty()) {
             const std::string lowered = base::lower(text);
-            for (const std::string& word : question_->words) {
+            for (const std::string& word : query_->words) {
                 if (!::memmem(lowered.data(), lowered.size(), word.data(), word.size())) continue;
                 ++matching;
                 found_.insert(word);
@@ -139,7 +140,7 @@ class Hit {
             }
         }
         if (snippet_.empty() || matching > known) {
-            snippet_ = snippet(text, question_->words);
+            snippet_ = snippet(text, query_->words);
             snippet_at_ = messages_;
         }
         hits_ += std::max<std::size_t>(matching, 1);
@@ -156,7 +157,7 @@ class Hit {
 
     static constexpr std::size_t nowhere = std::string::npos;
 
-    const Question* question_;
+    const SearchQuery* query_;
     std::string id_;
     Conversation conversation_;
     std::set<std::string_view> found_;
@@ -172,7 +173,7 @@ class Hit {
 };
 
 std::vector<std::string> all_conversations(store::Connection& db) {
-    return base::or_say("History unavailable", [&] {
+    return base::or_fail("History unavailable", [&] {
         std::vector<std::string> ids;
         store::Rows rows = db.query("SELECT id FROM conversations ORDER BY rowid DESC");
         while (rows.next())
@@ -181,12 +182,12 @@ std::vector<std::string> all_conversations(store::Connection& db) {
     });
 }
 
-std::optional<Hit> look_into(store::Connection& db, const Scope& scope, const Question& question,
-                             const std::string& id) {
+std::optional<Hit> search_conversation(store::Connection& db, const Scope& scope, const SearchQuery& query,
+                                       const std::string& id) {
     if (!scope.excluded.empty() && id == scope.excluded) return std::nullopt;
     auto conversation = find_visible(db, scope, id);
     if (!conversation) return std::nullopt;
-    Hit hit{question, id, std::move(*conversation)};
+    Hit hit{query, id, std::move(*conversation)};
     hit.read(db);
     if (!hit) return std::nullopt;
     return hit;
@@ -194,23 +195,23 @@ std::optional<Hit> look_into(store::Connection& db, const Scope& scope, const Qu
 
 }  // namespace
 
-std::string search(Connections& connections, const Scope& scope, const Json& arguments) {
-    const Question question = read_question(arguments);
+std::string search(ConnectionPool& connections, const Scope& scope, const Json& arguments) {
+    const SearchQuery query = read_query(arguments);
     const auto ids = connections.with_one(all_conversations);
-    std::vector<std::optional<Hit>> looked_into(ids.size());
+    std::vector<std::optional<Hit>> searched(ids.size());
     base::in_parallel(ids.size(), [&](std::size_t i) {
-        looked_into[i] = connections.with_one(
-            [&](store::Connection& db) { return look_into(db, scope, question, ids[i]); });
+        searched[i] = connections.with_one(
+            [&](store::Connection& db) { return search_conversation(db, scope, query, ids[i]); });
     });
 
     std::vector<const Hit*> hits;
-    for (const std::optional<Hit>& hit : looked_into) {
+    for (const std::optional<Hit>& hit : searched) {
         if (hit) hits.push_back(&*hit);
     }
     if (hits.empty())
         return "No matching conversations in the history you can see. Try other words or a wider date range.";
     std::ranges::stable_sort(hits, [](const Hit* a, const Hit* b) { return *a > *b; });
-    hits.resize(std::min(hits.size(), question.most));
+    hits.resize(std::min(hits.size(), query.max_results));
 
     const Json results = connections.with_one([&](store::Connection& db) {
         Json list = Json::array();

@@ -20,12 +20,12 @@ using store::Table;
 
 constexpr const char* manager = "winget.exe";
 constexpr std::string_view kind = "tool-install";
-constexpr std::int64_t plan_lives = 900;
-constexpr std::chrono::seconds longest_answer{45};
-constexpr std::chrono::seconds longest_installation{900};
-constexpr std::size_t longest_output = 131'072;
+constexpr std::int64_t plan_lifetime = 900;
+constexpr std::chrono::seconds query_timeout{45};
+constexpr std::chrono::seconds installation_timeout{900};
+constexpr std::size_t max_output_bytes = 131'072;
 
-std::string ask_program(const std::string& program, const Entry& entry, const Names& more) {
+std::string query_package_manager(const std::string& program, const Entry& entry, const Names& more) {
     Names arguments = {program,
                        "show",
                        "--id",
@@ -36,11 +36,11 @@ std::string ask_program(const std::string& program, const Entry& entry, const Na
                        "--accept-source-agreements",
                        "--disable-interactivity"};
     arguments.insert(arguments.end(), more.begin(), more.end());
-    const platform::Outcome outcome = base::or_say("Cannot start Windows Package Manager", [&] {
+    const platform::Outcome outcome = base::or_fail("Cannot start Windows Package Manager", [&] {
         return platform::run_program({.arguments = arguments}, {},
-                                     {.time = longest_answer, .output = longest_output});
+                                     {.timeout = query_timeout, .output = max_output_bytes});
     });
-    if (outcome.ending != platform::Outcome::ended)
+    if (outcome.end_reason != platform::Outcome::exited)
         throw Failure{"Package metadata timed out or exceeded its size limit"};
     if (outcome.status != 0) {
         throw Failure{"Windows Package Manager did not return package details. No installation was started."};
@@ -78,24 +78,27 @@ Names installation_of(const Entry& entry, const std::string& version) {
             "--silent"};
 }
 
-void check_plan(const Json& plan, const Json& wish) {
-    if (!base::flag(wish, "confirmed"))
+void check_plan(const Json& plan, const Json& request) {
+    if (!base::flag(request, "confirmed"))
         throw Failure{"Confirm the displayed program, version and installer agreements first"};
-    if (!base::is_text(plan, "kind", kind) || !base::is_text(plan, "toolId", base::text(wish, "toolId")) ||
-        !base::is_text(plan, "status", "preview") ||
+    if (!base::text_equals(plan, "kind", kind) ||
+        !base::text_equals(plan, "toolId", base::text(request, "toolId")) ||
+        !base::text_equals(plan, "status", "preview") ||
         base::integer(plan, "expiresAt", -1) < base::now_seconds()) {
         throw Failure{"Installation preview expired, was already used, or belongs to a different program"};
     }
 }
 
 // Marks the plan as running. Allows one installation at a time, and each plan only once.
-Json begin(store::Connection& db, const Entry& entry, const Json& wish, const std::string& program) {
+Json start_installation(store::Connection& db, const Entry& entry, const Json& request,
+                        const std::string& program) {
     if (!store::find_ids(db, Table::settings, {.kind = kind, .statuses = {"running"}}).empty())
         throw Failure{"Another program installation is already running. Wait for it to finish."};
-    const store::Record stored = store::load_needed(db, Table::settings, base::text(wish, "planId"));
+    const store::Record stored =
+        store::load_record_strict(db, Table::settings, base::text(request, "planId"));
     if (!stored) throw Failure{"Review a specific installation preview first"};
-    check_plan(*stored, wish);
-    if (!base::is_text(*stored, "winget", program))
+    check_plan(*stored, request);
+    if (!base::text_equals(*stored, "winget", program))
         throw Failure{"Windows Package Manager changed since the preview; review again"};
     if (locate(entry))
         throw Failure{"The program is already present. No installation or upgrade was started."};
@@ -111,8 +114,8 @@ const char* run_installer(const std::string& program, Names arguments) {
     try {
         const platform::Outcome outcome =
             platform::run_program({.arguments = std::move(arguments)}, {},
-                                  {.time = longest_installation, .keep = platform::Limits::end});
-        if (outcome.ending != platform::Outcome::ended) return "unknown";
+                                  {.timeout = installation_timeout, .keep = platform::Limits::end});
+        if (outcome.end_reason != platform::Outcome::exited) return "unknown";
         return outcome.status == 0 ? "installer-complete" : "installer-failed";
     } catch (const Failure&) {
         return "unknown";
@@ -121,18 +124,19 @@ const char* run_installer(const std::string& program, Names arguments) {
 
 }  // namespace
 
-Json preview_installation(store::Workspace& workspace, const Json& wish) {
-    if (!base::flag(wish, "confirmed"))
+Json preview_installation(store::Workspace& workspace, const Json& request) {
+    if (!base::flag(request, "confirmed"))
         throw Failure{"Confirm contacting Windows Package Manager for this preview"};
-    const Entry& entry = find_entry(base::text(wish, "toolId"));
+    const Entry& entry = find_entry(base::text(request, "toolId"));
     if (locate(entry)) {
         throw Failure{
             "This program was already found. Use the existing installation; no upgrade was started."};
     }
     const auto program = platform::find_program(manager);
     if (!program) throw Failure{"Windows Package Manager is unavailable; use the official download link"};
-    const std::string version = newest_version(ask_program(program->string(), entry, {"--versions"}));
-    const std::string details = ask_program(program->string(), entry, {"--version", version});
+    const std::string version =
+        newest_version(query_package_manager(program->string(), entry, {"--versions"}));
+    const std::string details = query_package_manager(program->string(), entry, {"--version", version});
     Json plan = {{"id", "tool-install:" + base::new_uuid()},
                  {"kind", kind},
                  {"toolId", entry.id},
@@ -144,16 +148,16 @@ Json preview_installation(store::Workspace& workspace, const Json& wish) {
                  {"details", details},
                  {"arguments", installation_of(entry, version)},
                  {"status", "preview"},
-                 {"expiresAt", base::now_seconds() + plan_lives}};
+                 {"expiresAt", base::now_seconds() + plan_lifetime}};
     store::save_record(*workspace.lock(), Table::settings, plan);
     return plan;
 }
 
-Json install(store::Workspace& workspace, const Json& wish) {
-    const Entry& entry = find_entry(base::text(wish, "toolId"));
+Json install(store::Workspace& workspace, const Json& request) {
+    const Entry& entry = find_entry(base::text(request, "toolId"));
     const auto program = platform::find_program(manager);
     if (!program) throw Failure{"Windows Package Manager is no longer available"};
-    Json plan = begin(*workspace.lock(), entry, wish, program->string());
+    Json plan = start_installation(*workspace.lock(), entry, request, program->string());
     plan["status"] =
         run_installer(program->string(), installation_of(entry, std::string{base::text(plan, "version")}));
     plan["finishedAt"] = base::now_seconds();

@@ -6,7 +6,7 @@
 // which can be carried out once.
 namespace local_programs {
 
-Json preview_installation(store::Workspace& workspace, const Json& wish);
-Json install(store::Workspace& workspace, const Json& wish);
+Json preview_installation(store::Workspace& workspace, const Json& request);
+Json install(store::Workspace& workspace, const Json& request);
 
 }  // namespace local_programs

@@ -22,9 +22,9 @@ constexpr Entry entries[] = {
 };
 
 // Returns the search path with the usual folders added, because that of a desktop session is often short.
-std::string every_folder() {
-    std::string path = platform::persons_variable("PATH").value_or("");
-    for (const std::filesystem::path& folder : platform::installers_folders())
+std::string search_path() {
+    std::string path = platform::user_environment_variable("PATH").value_or("");
+    for (const std::filesystem::path& folder : platform::installer_folders())
         path += ':' + folder.string();
     return path + ":/usr/local/bin:/usr/bin:/snap/bin";
 }
@@ -39,7 +39,7 @@ const Entry& find_entry(std::string_view id) {
 
 std::optional<std::filesystem::path> locate(const Entry& entry) {
     if (const auto found = platform::find_program(entry.file)) return found;
-    return platform::find_program(entry.program, every_folder());
+    return platform::find_program(entry.program, search_path());
 }
 
 Json inventory() {

@@ -8,8 +8,8 @@ namespace local_programs {
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "tool-install:",
      .kind = "tool-install",
-     .refusal = "Program installation requires its own reviewed preview and confirmation",
-     .interrupted = [](Json& row) { row["finishedAt"] = base::now_seconds(); }},
+     .write_error = "Program installation requires its own reviewed preview and confirmation",
+     .on_interrupted = [](Json& row) { row["finishedAt"] = base::now_seconds(); }},
 };
 
 }  // namespace local_programs

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
-#include "base/one_line.h"
+#include "base/sanitize.h"
 #include "base/text.h"
 #include "tools/source/tools.h"
 #include "tools/source/walk.h"
@@ -14,36 +14,36 @@ namespace {
 
 using std::chrono::steady_clock;
 
-constexpr std::size_t most_counted = 50'000;
-constexpr std::chrono::seconds longest_count{3};
+constexpr std::size_t max_counted = 50'000;
+constexpr std::chrono::seconds count_timeout{3};
 
-std::string count_and_newest(const Project& project) {
-    const auto end = steady_clock::now() + longest_count;
+std::string summarize_files(const Project& project) {
+    const auto end = steady_clock::now() + count_timeout;
     std::size_t count = 0;
     std::string newest;
     std::int64_t changed = 0;
-    bool is_whole = true;
+    bool is_complete = true;
     walk(project, project.open(""), [&](const std::string& path, const struct stat& status) {
-        if (count == most_counted || steady_clock::now() > end) return is_whole = false;
+        if (count == max_counted || steady_clock::now() > end) return is_complete = false;
         if (count++ == 0 || status.st_mtim.tv_sec > changed) {
             newest = path;
             changed = status.st_mtim.tv_sec;
         }
         return true;
     });
-    return fmt::format("{}{} files, newest change {} ({})", is_whole ? "" : "at least ", count,
-                       count == 0 ? "-" : local_time(changed), base::on_one_line(newest));
+    return fmt::format("{}{} files, newest change {} ({})", is_complete ? "" : "at least ", count,
+                       count == 0 ? "-" : local_time(changed), base::to_single_line(newest));
 }
 
-std::optional<std::string> text_of(const Project& project, const char* name, std::size_t most) {
+std::optional<std::string> text_of(const Project& project, const char* name, std::size_t max_bytes) {
     try {
-        return read_text(project.open(name), most);
+        return read_text(project.open(name), max_bytes);
     } catch (const Failure&) {
         return std::nullopt;
     }
 }
 
-std::string beginning_of_readme(const Project& project) {
+std::string readme_excerpt(const Project& project) {
     for (const char* const name : {"README.md", "readme.md", "README.txt", "README"}) {
         const auto text = text_of(project, name, 65'536);
         if (!text) continue;
@@ -57,24 +57,24 @@ std::string beginning_of_readme(const Project& project) {
 }
 
 std::string describe(const Project& project) {
-    std::string line = count_and_newest(project);
+    std::string line = summarize_files(project);
     const Json package =
-        base::read_json(text_of(project, "package.json", 1 << 20).value_or("")).value_or(nullptr);
+        base::parse_json(text_of(project, "package.json", 1 << 20).value_or("")).value_or(nullptr);
     if (const auto version = base::optional_text(package, "version")) line += " · package.json " + *version;
     struct stat status {};
     if (::fstatat(project.folder(), ".git", &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode))
         line += " · git";
-    const std::string readme = beginning_of_readme(project);
+    const std::string readme = readme_excerpt(project);
     return readme.empty() ? line : line + "\n  README: " + readme;
 }
 
 }  // namespace
 
-std::string list_projects(const OpenedFolders& opened) {
+std::string list_projects(const SharedFolders& shared) {
     std::vector<std::string> lines;
-    for (const std::string& name : opened.names) {
+    for (const std::string& name : shared.names) {
         try {
-            lines.push_back("- " + name + ": " + describe(Project{opened, name}));
+            lines.push_back("- " + name + ": " + describe(Project{shared, name}));
         } catch (const Failure&) {
             // Omit a folder that is unavailable; the others are still listed.
         }

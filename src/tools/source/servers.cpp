@@ -3,7 +3,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "tools/server.h"
-#include "tools/source/copying.h"
+#include "tools/source/copy_project.h"
 #include "tools/source/tools.h"
 
 namespace source {
@@ -27,9 +27,9 @@ Json offset() {
 
 }  // namespace
 
-void serve_projects(const OpenedFolders& opened) {
+void serve_projects(const SharedFolders& shared) {
     const auto with = [&](auto tool) {
-        return [&opened, tool](const Json& arguments) { return tool(opened, arguments); };
+        return [&shared, tool](const Json& arguments) { return tool(shared, arguments); };
     };
     const Json project = text("Folder name from list_projects");
     const std::vector<Tool> tools = {
@@ -38,7 +38,7 @@ void serve_projects(const OpenedFolders& opened) {
              "List the user's project folders opened to agents, with file counts, the newest change and "
              "README start. Use it to find which folder holds the current version of a product.",
              Json::object(), {}),
-         .run = [&](const Json&) { return list_projects(opened); }},
+         .run = [&](const Json&) { return list_projects(shared); }},
         {.descriptor = describe(
              "list_files",
              "List files of a project folder (or a subfolder) with size and last change. Dependency and "
@@ -62,7 +62,7 @@ void serve_projects(const OpenedFolders& opened) {
              "folders are not copied.",
              {{"project", project}}, {"project"}, false),
          .run = with(copy_project),
-         .is_listed = !opened.copy_target.empty()},
+         .is_listed = !shared.copy_target.empty()},
     };
     tools::serve(tools::projects_server, tools);
 }
@@ -70,19 +70,19 @@ void serve_projects(const OpenedFolders& opened) {
 void serve_work_folder(const std::filesystem::path& folder, const std::filesystem::path& original,
                        const std::filesystem::path& claude_home) {
     const auto resolve = [&] { return std::filesystem::canonical(folder); };
-    const std::filesystem::path resolved = base::or_say(unavailable, resolve);
+    const std::filesystem::path resolved = base::or_fail(unavailable, resolve);
     const std::string name = resolved.filename().string();
     if (name.empty() || !base::is_utf8(name) || name.find('|') != std::string::npos)
         throw Failure{unavailable};
-    OpenedFolders opened{resolved.parent_path(), name};
-    opened.original = original;
-    opened.claude_home = claude_home;
+    SharedFolders shared{resolved.parent_path(), name};
+    shared.original = original;
+    shared.claude_home = claude_home;
 
     const auto with = [&](auto tool) {
-        return [&opened, &name, tool](const Json& arguments) {
+        return [&shared, &name, tool](const Json& arguments) {
             Json own = arguments.is_object() ? arguments : Json::object();
             own["project"] = name;
-            return tool(opened, own);
+            return tool(shared, own);
         };
     };
     const std::vector<Tool> tools = {

@@ -7,7 +7,7 @@
 namespace source {
 
 // Runs the tool server for the folders that the user has opened to agents.
-void serve_projects(const OpenedFolders& opened);
+void serve_projects(const SharedFolders& shared);
 
 // Runs the tool server for the one folder in which a run or a team works. `original` is the user's folder if
 // this one is a copy. `claude_home` is their folder of Claude Code if they have moved it.

@@ -9,14 +9,14 @@
 // and are not validated; the comments name those that a function uses.
 namespace source {
 
-std::string list_projects(const OpenedFolders& opened);
-std::string list_files(const OpenedFolders& opened, const Json& arguments);    // uses project, path
-std::string read_file(const OpenedFolders& opened, const Json& arguments);     // uses project, path, offset
-std::string search_files(const OpenedFolders& opened, const Json& arguments);  // uses project, query
+std::string list_projects(const SharedFolders& shared);
+std::string list_files(const SharedFolders& shared, const Json& arguments);    // uses project, path
+std::string read_file(const SharedFolders& shared, const Json& arguments);     // uses project, path, offset
+std::string search_files(const SharedFolders& shared, const Json& arguments);  // uses project, query
 
 // Returns a required text argument. Fails with `missing`.
-std::string_view asked(const Json& arguments, std::string_view name, const char* missing);
-Project asked_project(const OpenedFolders& opened, const Json& arguments);
+std::string_view required_text(const Json& arguments, std::string_view name, const char* missing);
+Project requested_project(const SharedFolders& shared, const Json& arguments);
 
 std::string local_time(std::int64_t seconds);  // "2024-01-31 09:05"
 

@@ -16,7 +16,7 @@ using Visit = std::function<bool(const std::string& path, const struct stat& sta
 
 // Returns false if `visit` has ended the walk.
 bool walk_folder(int parent, const char* name, const std::string& prefix, const Visit& visit,
-                 const std::function<bool(const std::string& path)>& is_withheld) {
+                 const std::function<bool(const std::string& path)>& is_denied) {
     const int opened = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> folder{opened < 0 ? nullptr : ::fdopendir(opened), ::closedir};
     if (!folder) return true;
@@ -26,8 +26,8 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
         struct stat status {};
         if (::fstatat(opened, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const std::string path = prefix + entry->d_name;
-        if (is_withheld(path)) continue;
-        if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit, is_withheld))
+        if (is_denied(path)) continue;
+        if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit, is_denied))
             return false;
         const bool is_readable_file =
             S_ISREG(status.st_mode) && ::faccessat(opened, entry->d_name, R_OK, 0) == 0;
@@ -38,22 +38,22 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
 
 }  // namespace
 
-void walk(const Project& project, const Opening& start, const Visit& visit) {
+void walk(const Project& project, const OpenEntry& start, const Visit& visit) {
     walk_folder(start.file.get(), ".", "", visit,
-                [&](const std::string& path) { return project.withholds(start.path / path); });
+                [&](const std::string& path) { return project.is_denied(start.path / path); });
 }
 
-std::vector<File> collect_files(const Project& project, const Opening& start, std::size_t most) {
+std::vector<File> collect_files(const Project& project, const OpenEntry& start, std::size_t max_files) {
     std::vector<File> files;
     walk(project, start, [&](const std::string& path, const struct stat& status) {
         if (status.st_nlink == 1)
             files.push_back({path, static_cast<std::uint64_t>(status.st_size), status.st_mtim.tv_sec});
-        return files.size() < most;
+        return files.size() < max_files;
     });
     return files;
 }
 
-Opening TreeReader::open(const std::string& path) {
+OpenEntry TreeReader::open(const std::string& path) {
     const std::size_t name = path.rfind('/') + 1;
     if (!folder_ || path.compare(0, name, parent_) != 0) {
         parent_ = path.substr(0, name);

@@ -25,22 +25,22 @@ export async function sessionKey(privateKey, publicText, pair, extractable = fal
   const other = await subtle.importKey("raw", decode(publicText), curve, false, []);
   const secret = await subtle.deriveBits({ name: "ECDH", public: other }, privateKey, 256);
   const material = await subtle.importKey("raw", secret, "HKDF", false, ["deriveKey"]);
-  const how = { name: "HKDF", hash: "SHA-256", salt: bytesOf(pair), info: bytesOf(label) };
-  return subtle.deriveKey(how, material, { name: "AES-GCM", length: 256 }, extractable, ["encrypt", "decrypt"]);
+  const algorithm = { name: "HKDF", hash: "SHA-256", salt: bytesOf(pair), info: bytesOf(label) };
+  return subtle.deriveKey(algorithm, material, { name: "AES-GCM", length: 256 }, extractable, ["encrypt", "decrypt"]);
 }
 
-/** `way`: "p2c" from the phone, "c2p" from the computer. A nonce is given by test vectors only. */
-export async function seal(key, way, plain, nonce = crypto.getRandomValues(new Uint8Array(12))) {
-  const closed = await subtle.encrypt({ name: "AES-GCM", iv: nonce, additionalData: bytesOf(way) }, key, plain);
+/** `direction`: "p2c" from the phone, "c2p" from the computer. Only test vectors specify the nonce. */
+export async function seal(key, direction, plain, nonce = crypto.getRandomValues(new Uint8Array(12))) {
+  const closed = await subtle.encrypt({ name: "AES-GCM", iv: nonce, additionalData: bytesOf(direction) }, key, plain);
   const sealed = new Uint8Array(12 + closed.byteLength);
   sealed.set(nonce);
   sealed.set(new Uint8Array(closed), 12);
   return encode(sealed);
 }
-export async function open(key, way, text) {
+export async function open(key, direction, text) {
   const sealed = decode(text);
-  const how = { name: "AES-GCM", iv: sealed.subarray(0, 12), additionalData: bytesOf(way) };
-  return new Uint8Array(await subtle.decrypt(how, key, sealed.subarray(12)));
+  const algorithm = { name: "AES-GCM", iv: sealed.subarray(0, 12), additionalData: bytesOf(direction) };
+  return new Uint8Array(await subtle.decrypt(algorithm, key, sealed.subarray(12)));
 }
 
 /** `id:index:count:piece`, in both directions. */

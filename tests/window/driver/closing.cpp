@@ -19,8 +19,8 @@ void Screen::close_windows() const {
         event.xclient.message_type = ::XInternAtom(display, "WM_PROTOCOLS", False);
         event.xclient.format = 32;
         event.xclient.data.l[0] = static_cast<long>(::XInternAtom(display, "WM_DELETE_WINDOW", False));
-        XWindowAttributes told{};
-        if (::XGetWindowAttributes(display, windows[i], &told) && told.map_state == IsViewable)
+        XWindowAttributes attributes{};
+        if (::XGetWindowAttributes(display, windows[i], &attributes) && attributes.map_state == IsViewable)
             ::XSendEvent(display, windows[i], False, NoEventMask, &event);
     }
     if (windows) ::XFree(windows);

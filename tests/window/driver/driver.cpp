@@ -77,7 +77,7 @@ Screen::Screen()
 }
 
 platform::Environment Screen::environment() const {
-    auto environment = platform::own_environment();
+    auto environment = platform::app_environment();
     environment["DISPLAY"] = display_;
     environment["GDK_BACKEND"] = "x11";
     environment["NO_AT_BRIDGE"] = "1";
@@ -116,9 +116,9 @@ Json Page::ask(const char* method, const std::string& path, const Json& body) {
                                      .method = method,
                                      .headers = {{"Content-Type", "application/json"}},
                                      .body = body.is_null() ? "" : body.dump(),
-                                     .time = 100s,
-                                     .most_bytes = 256 << 20});
-    const auto answer = base::read_json(response.body).value_or(Json{});
+                                     .timeout = 100s,
+                                     .max_bytes = 256 << 20});
+    const auto answer = base::parse_json(response.body).value_or(Json{});
     if (!response.is_success()) throw Failure{std::string{path} + ": " + response.body};
     return base::member(answer, "value");
 }
@@ -140,9 +140,9 @@ void Page::act(const char* by, const std::string& what, const char* action, cons
             return;
         } catch (const Failure& failure) {
             // The page has just replaced the element.
-            const bool was_drawn_anew =
+            const bool was_redrawn =
                 std::string_view{failure.what()}.find("stale element") != std::string::npos;
-            if (was_drawn_anew && std::chrono::steady_clock::now() < end) continue;
+            if (was_redrawn && std::chrono::steady_clock::now() < end) continue;
             throw Failure{what + " was waited for on a page with: " +
                           run("return document.body.innerText.slice(0, 2000)").dump()};
         }

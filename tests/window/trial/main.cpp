@@ -12,7 +12,7 @@
 
 namespace {
 
-void say(const char* what) {
+void print_line(const char* what) {
     std::cout << what << std::endl;
 }
 
@@ -22,11 +22,11 @@ class Trial : public window::Host {
         : window_(window), folder_(std::move(folder)) {}
 
     void call(std::string command, std::string arguments,
-              std::function<void(window::Answer)> reply) override {
+              std::function<void(window::CallResult)> reply) override {
         if (command == "app_version") return reply({"\"0.2.98\""});
         if (command == "echo") return reply({std::move(arguments)});
         if (command == "emit") {
-            const auto given = base::read_json(arguments).value_or(Json{});
+            const auto given = base::parse_json(arguments).value_or(Json{});
             for (const auto& number : base::array(given, "payloads"))
                 window_.emit("trial", number.dump());
             return reply({"null"});
@@ -36,7 +36,7 @@ class Trial : public window::Host {
             return reply({"null"});
         }
         if (command == "close")
-            return window_.ask_to_close([this] { base::write_file(folder_ / "closes", "yes"); });
+            return window_.request_close([this] { base::write_file(folder_ / "closes", "yes"); });
         reply({"Command " + command + " not found", true});
     }
 
@@ -51,7 +51,7 @@ class Trial : public window::Host {
         return assets::Response{.type = "image/svg+xml", .body = std::string{drawing}};
     }
 
-    void page_loaded() override { say("page loaded"); }
+    void page_loaded() override { print_line("page loaded"); }
 
   private:
     window::Window& window_;
@@ -66,7 +66,7 @@ int main(int count, char** arguments) {
         window::Window window{{.folder = arguments[1], .automation = true}};
         Trial host{window, arguments[1]};
         const bool is_over = window.run(host);
-        say("window closed");
+        print_line("window closed");
         if (!is_over) ::_exit(0);
         return 0;
     } catch (const std::exception& failure) {

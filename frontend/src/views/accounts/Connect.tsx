@@ -1,16 +1,16 @@
 import { useEffect, useState } from "react";
-import { openLink } from "../../bridge/links";
+import { openLink } from "../../bridge/openLink";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { workspace, workspaceCall } from "../../bridge/workspace";
-import { Badge } from "../../parts/Badge";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Problem } from "../../parts/Page";
-import { notify, report } from "../../parts/Toast";
+import { Badge } from "../../components/Badge";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Problem } from "../../components/Page";
+import { notify, report } from "../../components/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
 import { ProgramDialog } from "./ProgramDialog";
@@ -20,12 +20,12 @@ import {
   connectProgram,
   connectService,
   dropAccount,
-  problemOf,
+  connectionProblem,
   programs,
   serviceAt,
   serviceNames,
-  wholeAddress,
-} from "./connecting";
+  completeUrl,
+} from "./connectAccount";
 import { takesAnyModel } from "./models";
 
 function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
@@ -45,9 +45,9 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
     setWorking(true);
     setProblem(undefined);
     try {
-      const account = await connectService(id, service, key, hasAddress ? wholeAddress(address, service) : undefined);
+      const account = await connectService(id, service, key, hasAddress ? completeUrl(address, service) : undefined);
       if (account.status === "connected") return onClose(account);
-      setProblem(problemOf(account));
+      setProblem(connectionProblem(account));
     } catch (failure) {
       setProblem(failure);
     }
@@ -116,7 +116,7 @@ interface Props {
 
 /** Ways to connect an AI. Programs found on this computer come first. */
 export function Connect({ another = false, onConnected }: Props) {
-  const found = useAnswer(
+  const found = useAsync(
     () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => undefined))),
     [],
   );
@@ -144,7 +144,7 @@ export function Connect({ another = false, onConnected }: Props) {
     onConnected?.();
   };
   /** Closes the dialog and removes the account if it has never connected. */
-  const giveUp = ({ id }: Account) => {
+  const cancelSignIn = ({ id }: Account) => {
     finish();
     const now = workspace.get().accounts.find((account) => account.id === id);
     if (now?.status !== "connected" && !now?.lastSuccess) dropAccount(id).catch(report);
@@ -154,11 +154,11 @@ export function Connect({ another = false, onConnected }: Props) {
     const account = await connectProgram(program, another);
     if (account.status === "connected") return finish(account);
     if (methodOf(program).signin) return setSigningIn(account);
-    giveUp(account);
+    cancelSignIn(account);
     setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));
   };
 
-  const get = async ({ page }: Program) => {
+  const openDownloadPage = async ({ page }: Program) => {
     await openLink(page);
     notify(
       t("Install it as its page says, then come back here.", "Nainstalujte ho podle jeho stránky a pak se sem vraťte."),
@@ -173,10 +173,10 @@ export function Connect({ another = false, onConnected }: Props) {
       {problem !== undefined && <Problem problem={problem} />}
       <Card>
         {rows.map(({ program, path }) => (
-          <Entry key={program.method} title={program.name} detail={program.detail()}>
+          <CardRow key={program.method} title={program.name} detail={program.detail()}>
             {path && <Badge tone="good">{t("on this computer", "na tomto počítači")}</Badge>}
             {path === null && !methodOf(program).local ? (
-              <Button aria-label={t("Get {0}", "Získat {0}", program.name)} onPress={() => get(program)}>
+              <Button aria-label={t("Get {0}", "Získat {0}", program.name)} onPress={() => openDownloadPage(program)}>
                 {t("Get it", "Získat")}
               </Button>
             ) : (
@@ -188,9 +188,9 @@ export function Connect({ another = false, onConnected }: Props) {
                 {t("Connect", "Připojit")}
               </Button>
             )}
-          </Entry>
+          </CardRow>
         ))}
-        <Entry
+        <CardRow
           title={t("Another agent program", "Jiný program agenta")}
           detail={t(
             "OpenCode, Qwen Code, Goose or any other that speaks the Agent Client Protocol",
@@ -198,8 +198,8 @@ export function Connect({ another = false, onConnected }: Props) {
           )}
         >
           <Button onPress={() => setWithProgram(true)}>{t("Choose", "Vybrat")}</Button>
-        </Entry>
-        <Entry
+        </CardRow>
+        <CardRow
           title={t("Another service", "Jiná služba")}
           detail={t(
             "OpenAI, Mistral, OpenRouter and others with your own API key, or any service whose address you enter",
@@ -207,9 +207,11 @@ export function Connect({ another = false, onConnected }: Props) {
           )}
         >
           <Button onPress={() => setWithKey(true)}>{t("Use a key", "Použít klíč")}</Button>
-        </Entry>
+        </CardRow>
       </Card>
-      {signingIn && <SignIn account={signingIn} onClose={(done) => (done ? finish(signingIn) : giveUp(signingIn))} />}
+      {signingIn && (
+        <SignIn account={signingIn} onClose={(done) => (done ? finish(signingIn) : cancelSignIn(signingIn))} />
+      )}
       {withKey && <KeyDialog onClose={finish} />}
       {withProgram && <ProgramDialog onClose={finish} />}
     </div>

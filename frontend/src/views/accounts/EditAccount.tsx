@@ -3,13 +3,13 @@ import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { saveRecord } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Problem } from "../../parts/Page";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Problem } from "../../components/Page";
 import { t } from "../../texts";
 import css from "./accounts.module.css";
-import { check, isSameHost, problemOf, replaceKey, wholeAddress } from "./connecting";
+import { checkAccount, isSameHost, connectionProblem, replaceKey, completeUrl } from "./connectAccount";
 
 const nameOf = (model: string | { id: string; name?: string }) =>
   typeof model === "string" ? model : (model.name ?? model.id);
@@ -19,11 +19,11 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [key, setKey] = useState("");
   const [address, setAddress] = useState(account.endpoint ?? "");
   const { key: takesKey, service } = methodOf(account);
-  const refused = takesKey ? problemOf(account) : undefined; // probably the reason for opening this dialog
-  const [problem, setProblem] = useState(refused);
+  const initialProblem = takesKey ? connectionProblem(account) : undefined; // probably the reason for opening this dialog
+  const [problem, setProblem] = useState(initialProblem);
   const [working, setWorking] = useState(false);
   const hasAddress = service && Boolean(account.endpoint);
-  const endpoint = hasAddress ? wholeAddress(address, account.provider) : account.endpoint;
+  const endpoint = hasAddress ? completeUrl(address, account.provider) : account.endpoint;
   const isElsewhere = hasAddress && !isSameHost(endpoint!, account.endpoint!);
   const needsKey = isElsewhere && account.provider !== "local";
   const ready = Boolean(alias.trim() && (!hasAddress || address.trim()) && (!needsKey || key.trim()));
@@ -36,8 +36,8 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
       if (alias !== account.alias || isMoved) await saveRecord("accounts", { ...account, alias, endpoint });
       if (isElsewhere) await replaceKey(account.id, key.trim());
       else if (key.trim()) await call("save_api_key", { id: account.id, key: key.trim() });
-      const isTried = key.trim() || isMoved || (refused && alias === account.alias);
-      const found = isTried ? problemOf(await check(account.id)) : undefined;
+      const isTried = key.trim() || isMoved || (initialProblem && alias === account.alias);
+      const found = isTried ? connectionProblem(await checkAccount(account.id)) : undefined;
       if (found === undefined) return onClose();
       setProblem(found);
     } catch (failure) {

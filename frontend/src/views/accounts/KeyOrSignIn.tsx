@@ -1,16 +1,16 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { openLink } from "../../bridge/links";
+import { openLink } from "../../bridge/openLink";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { report } from "../../parts/Toast";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { report } from "../../components/Toast";
 import { t } from "../../texts";
-import { check, problemOf, programs } from "./connecting";
+import { checkAccount, connectionProblem, programs } from "./connectAccount";
 
 /** Sign-in dialog for programs that take an API key or have a sign-in window of their own. */
 export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
@@ -26,7 +26,7 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
     setProblem(undefined);
     try {
       if (key.trim()) await call("save_api_key", { id: account.id, key: key.trim() });
-      const failure = problemOf(await check(account.id));
+      const failure = connectionProblem(await checkAccount(account.id));
       if (failure === undefined) return onClose(true);
       setProblem(failure);
     } catch (failure) {
@@ -68,7 +68,7 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
         </a>
       )}
       {opened && working && (
-        <Working
+        <BusyIndicator
           small
           label={t(
             "Close the program's window once you have signed in. The check starts then.",

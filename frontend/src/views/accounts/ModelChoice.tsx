@@ -1,17 +1,17 @@
 import type { Account } from "../../bridge/records";
-import { type Option, Select } from "../../parts/Menu";
+import { type Option, Select } from "../../components/Menu";
 import { t } from "../../texts";
-import { type Route, modelList, unpack } from "./models";
+import { type ModelRoute, modelList, parseRoute } from "./models";
 
 interface Props {
   accounts: readonly Account[];
-  chosen: Route;
+  chosen: ModelRoute;
   /** The option that stands for no choice. */
   automatic: Omit<Option<string>, "value">;
   label?: string;
   /** Without a frame, for use inside a composer. */
   bare?: boolean;
-  onChange: (route: Required<Route>) => unknown;
+  onChange: (route: Required<ModelRoute>) => unknown;
 }
 
 /** Selects a model from the models of all accounts. Names can be typed for services that don't list their models. */
@@ -22,7 +22,7 @@ export function ModelChoice({ accounts, chosen, automatic, label, bare, onChange
       showLabel={!bare}
       label={label ?? t("Model", "Model")}
       {...modelList(accounts, chosen, { value: "", ...automatic })}
-      onChange={(value) => onChange(unpack(value))}
+      onChange={(value) => onChange(parseRoute(value))}
     />
   );
 }

@@ -1,19 +1,19 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import type { Account } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextArea, TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { report } from "../../parts/Toast";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextArea, TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { report } from "../../components/Toast";
 import { t } from "../../texts";
-import { connectAgentProgram, knownAgents, own } from "./agentPrograms";
-import { dropAccount, problemOf } from "./connecting";
+import { connectAgentProgram, knownAgents, customProgram } from "./agentPrograms";
+import { dropAccount, connectionProblem } from "./connectAccount";
 
-const lends = ["claude-code", "codex", "gemini-cli"];
+const supportsSharedSignIn = ["claude-code", "codex", "gemini-cli"];
 
 /** Connects any agent program that speaks the Agent Client Protocol, or edits such an account. */
 export function ProgramDialog({ account, onClose }: { account?: Account; onClose: (connected?: Account) => void }) {
@@ -25,17 +25,17 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
   const [home, setHome] = useState(account?.homeAccount ?? "");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
-  const lenders = useWorkspace(({ accounts }) =>
-    accounts.filter(({ method, profile }) => lends.includes(method) && profile !== "default"),
+  const sharedSignIns = useWorkspace(({ accounts }) =>
+    accounts.filter(({ method, profile }) => supportsSharedSignIn.includes(method) && profile !== "default"),
   );
-  const found = useAnswer(
+  const found = useAsync(
     () =>
       Promise.all(
         Object.keys(knownAgents).map((acpAgent) => workspaceCall("detectAcp", { acpAgent }).catch(() => null)),
       ),
     [],
   );
-  const isOwn = program === own;
+  const isOwn = program === customProgram;
   const ready = (!isOwn || command.trim() !== "") && (!account || alias.trim() !== "");
 
   const connect = async () => {
@@ -53,7 +53,7 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
         },
       );
       if (checked.status === "connected") return onClose(checked);
-      setProblem(problemOf(checked));
+      setProblem(connectionProblem(checked));
     } catch (failure) {
       setProblem(failure);
     }
@@ -95,7 +95,7 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
             label,
             hint: found.value?.[index] ? t("on this computer", "na tomto počítači") : undefined,
           })),
-          { value: own, label: t("Another one", "Jiný") },
+          { value: customProgram, label: t("Another one", "Jiný") },
         ]}
         onChange={(chosen) => {
           setProgram(chosen);
@@ -128,14 +128,14 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
           />
         </>
       )}
-      {(lenders.length > 0 || home) && (
+      {(sharedSignIns.length > 0 || home) && (
         <Select
           showLabel
           label={t("Signed in as", "Přihlášení")}
           value={home}
           options={[
             { value: "", label: t("Its own sign-in", "Vlastní přihlášení") },
-            ...lenders.map(({ id, alias }) => ({ value: id, label: alias })),
+            ...sharedSignIns.map(({ id, alias }) => ({ value: id, label: alias })),
           ]}
           onChange={setHome}
         />

@@ -2,11 +2,11 @@ import { methodOf } from "../../bridge/methods";
 import type { Account, Setting } from "../../bridge/records";
 import { changeSetting, useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { Choices } from "../../parts/Choice";
-import { Card, Entry, Section } from "../../parts/Page";
-import { inShort, t } from "../../texts";
+import { RadioGroup } from "../../components/Choice";
+import { Card, CardRow, Section } from "../../components/Page";
+import { truncate, t } from "../../texts";
 import { ModelChoice } from "./ModelChoice";
-import type { Route } from "./models";
+import type { ModelRoute } from "./models";
 
 type Mode = "balanced" | "economy" | "quality";
 
@@ -16,7 +16,7 @@ interface RoutingRow extends Setting {
   roles?: Record<string, string>;
 }
 
-const readRoute = (text = ""): Route => {
+const readRoute = (text = ""): ModelRoute => {
   const colon = text.indexOf(":");
   return colon < 0 ? {} : { accountId: text.slice(0, colon), model: text.slice(colon + 1) };
 };
@@ -52,17 +52,17 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
   const save = (change: (roles: RoutingRow["roles"]) => Partial<RoutingRow>) =>
     changeSetting("routing", (stored: RoutingRow) => ({ mode, roles, ...stored, ...change(stored.roles) }));
   const canAsk = accounts.some((account) => forAsking?.includes(account.id) && methodOf(account).decides === "person");
-  const limitOf = ({ accountId }: Route) => {
+  const limitOf = ({ accountId }: ModelRoute) => {
     const account = accounts.find(({ id }) => id === accountId);
     if (!canAsk || !account || methodOf(account).decides !== "program") return undefined;
     return t(
       "Not for agents that ask before acting: {0} can't ask you.",
       "Neplatí pro agenty, kteří se ptají, než něco udělají: {0} se vás zeptat neumí.",
-      inShort(account.alias),
+      truncate(account.alias),
     );
   };
   const choice = (role: string, title: string) => (
-    <Entry title={title} detail={limitOf(readRoute(roles[role]))}>
+    <CardRow title={title} detail={limitOf(readRoute(roles[role]))}>
       <ModelChoice
         bare
         label={title}
@@ -73,7 +73,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
           save((roles) => ({ roles: { ...roles, [role]: accountId ? `${accountId}:${model}` : "" } }))
         }
       />
-    </Entry>
+    </CardRow>
   );
   return (
     <Section
@@ -83,7 +83,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
         "Kdo pracuje, když účet neurčíte vy ani agent.",
       )}
     >
-      <Choices
+      <RadioGroup
         shape="cards"
         label={t("Automatic", "Automaticky")}
         value={modes().some(({ value }) => value === mode) ? mode : "balanced"}

@@ -1,28 +1,28 @@
 import { ExternalLink } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { Refusal, call } from "../../bridge/call";
+import { BackendError, call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { Button } from "../../parts/Button";
-import { CopyButton } from "../../parts/Code";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
+import { Button } from "../../components/Button";
+import { CopyButton } from "../../components/Code";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
 import { t } from "../../texts";
 import css from "./SignInDialog.module.css";
-import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
+import { type SignIn, checkAccount, isSignedOut, toConnectionProblem } from "./connectAccount";
 
-const pause = 800;
+const pollInterval = 800;
 
 /** Whether another check keeps the account busy. Opening its page starts one, often just before the sign-in. */
 const isBusy = (failure: unknown) =>
-  failure instanceof Refusal &&
+  failure instanceof BackendError &&
   failure.message === "This account is busy; wait for its current check or sign-in to finish";
-const longestBusy = 30_000;
+const maxBusyTime = 30_000;
 
 // Waits for the start: calls run in parallel, and a cancel that arrives first would have no effect.
-const giveUp = async (id: string, started?: Promise<SignIn>) => {
+const cancelSignIn = async (id: string, started?: Promise<SignIn>) => {
   const begun = await started?.catch(() => undefined);
   if (begun && begun.status !== "cancelled")
     await call("login_action", { action: "cancel", id }).catch(() => undefined); // already ended
@@ -34,13 +34,13 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   const [problem, setProblem] = useState<unknown>();
   const [turn, setTurn] = useState(0);
   const [code, setCode] = useState("");
-  const [refused, setRefused] = useState<unknown>();
-  const told = useRef(onClose);
-  told.current = onClose;
+  const [codeProblem, setCodeProblem] = useState<unknown>();
+  const latestOnClose = useRef(onClose);
+  latestOnClose.current = onClose;
   const isClosed = useRef(false);
   const close = (connected: boolean) => {
     isClosed.current = true;
-    told.current(connected);
+    latestOnClose.current(connected);
   };
   const { id } = account;
 
@@ -50,64 +50,69 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   useEffect(() => {
     const leave = async () => {
       if (isClosed.current) return;
-      await giveUp(id, started.current);
+      await cancelSignIn(id, started.current);
       await checking.current?.catch(() => undefined);
-      if (!isClosed.current) told.current(false);
+      if (!isClosed.current) latestOnClose.current(false);
     };
     return () => void leave();
   }, [id]);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let gone = false;
+    let isUnmounted = false;
     const since = Date.now();
-    const follow = async (action: "start" | "status") => {
+    const poll = async (action: "start" | "status") => {
       try {
         const answer = call("login_action", { action, id });
         if (action === "start") started.current = answer;
         const next = await answer;
-        if (gone) return;
+        if (isUnmounted) return;
         setState(next);
         if (next.status === "done") {
-          const checked = check(id);
+          const checked = checkAccount(id);
           checking.current = checked;
           const { status, diagnostics } = await checked;
           if (status === "connected")
             close(true); // even if unmounted
-          else if (!gone) setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
+          else if (!isUnmounted)
+            setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
         } else if (next.status === "failed" || next.status === "cancelled")
-          setProblem(next.error ? orOffline(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
-        else timer = setTimeout(() => void follow("status"), pause);
+          setProblem(
+            next.error ? toConnectionProblem(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."),
+          );
+        else timer = setTimeout(() => void poll("status"), pollInterval);
       } catch (failure) {
-        if (gone) return;
-        if (isBusy(failure) && Date.now() - since < longestBusy) timer = setTimeout(() => void follow(action), pause);
-        else setProblem(orOffline(failure));
+        if (isUnmounted) return;
+        if (isBusy(failure) && Date.now() - since < maxBusyTime)
+          timer = setTimeout(() => void poll(action), pollInterval);
+        else setProblem(toConnectionProblem(failure));
       }
     };
     const begin = async () => {
       // A retry first checks whether the user has signed in elsewhere, as in a terminal. Some programs would otherwise
       // sign them out again.
-      const known = turn > 0 && !(await isSignedOut(account)) ? await check(id).catch(() => undefined) : undefined;
-      if (gone) return;
+      const known =
+        turn > 0 && !(await isSignedOut(account)) ? await checkAccount(id).catch(() => undefined) : undefined;
+      if (isUnmounted) return;
       if (known?.status === "connected") close(true);
-      else void follow("start");
+      else void poll("start");
     };
     setProblem(undefined);
     void begin();
     return () => {
-      gone = true;
+      isUnmounted = true;
       clearTimeout(timer);
     };
   }, [id, turn]);
 
   const cancel = () => {
-    void giveUp(id, started.current);
+    void cancelSignIn(id, started.current);
     close(false);
   };
   const waiting = state.status === "waiting" && !problem;
   const send = () => {
     if (!waiting || !code.trim()) return;
-    setRefused(undefined);
-    call("login_action", { action: "code", id, code }).then(setState, setRefused);
+    setCodeProblem(undefined);
+    call("login_action", { action: "code", id, code }).then(setState, setCodeProblem);
   };
 
   return (
@@ -137,9 +142,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
-      {waiting && (refused ?? state.error) && <Problem problem={refused ?? state.error} />}
+      {waiting && (codeProblem ?? state.error) && <Problem problem={codeProblem ?? state.error} />}
       {!problem && !waiting && (
-        <Working
+        <BusyIndicator
           small
           label={
             state.status === "starting"

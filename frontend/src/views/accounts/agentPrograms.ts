@@ -1,7 +1,7 @@
 import type { Account } from "../../bridge/records";
 import { saveRecord } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { check, freshName } from "./connecting";
+import { checkAccount, unusedName } from "./connectAccount";
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
@@ -18,19 +18,20 @@ export const knownAgents: Record<string, string> = {
   gemini: "Gemini CLI",
 };
 
-export const own = "custom";
+export const customProgram = "custom";
 
 export const programName = ({ acpAgent, command }: Pick<Account, "acpAgent" | "command">): string =>
-  knownAgents[acpAgent ?? own] ?? (command?.split("/").pop() || t("Another agent program", "Jiný program agenta"));
+  knownAgents[acpAgent ?? customProgram] ??
+  (command?.split("/").pop() || t("Another agent program", "Jiný program agenta"));
 
 type AgentProgram = Pick<Account, "acpAgent" | "command" | "args" | "homeAccount">;
 
 /** Saves a new or changed account and checks it. */
 export async function connectAgentProgram(account: Partial<Account> & { id: string }, program: AgentProgram) {
-  const isOwn = program.acpAgent === own;
+  const isOwn = program.acpAgent === customProgram;
   await saveRecord("accounts", {
     ...account,
-    alias: account.alias?.trim() || freshName(programName(program), account.id),
+    alias: account.alias?.trim() || unusedName(programName(program), account.id),
     method: "acp",
     provider: "acp",
     profile: "default",
@@ -38,5 +39,5 @@ export async function connectAgentProgram(account: Partial<Account> & { id: stri
     command: isOwn ? program.command : undefined,
     args: isOwn ? program.args : undefined,
   });
-  return check(account.id);
+  return checkAccount(account.id);
 }

@@ -1,30 +1,30 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Refusal, call } from "../../bridge/call";
-import { tellsMore, useObservation } from "../../bridge/limits";
+import { BackendError, call } from "../../bridge/call";
+import { reportsUsage, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Initial } from "../../parts/Initial";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry, Page } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { Remove } from "../../parts/Remove";
-import { counted, formatAgo, formatList, t, useMinute } from "../../texts";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Initial } from "../../components/Initial";
+import { Menu } from "../../components/Menu";
+import { Card, CardRow, Page } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { counted, formatAgo, formatList, t, useMinuteTick } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
 import { ProgramDialog } from "./ProgramDialog";
-import { Figures } from "./Figures";
+import { AccountUsage } from "./AccountUsage";
 import { Routing } from "./Routing";
 import { SignIn } from "./SignIn";
 import { programName } from "./agentPrograms";
-import { check, isSignedOut, programs, serviceNames } from "./connecting";
+import { checkAccount, isSignedOut, programs, serviceNames } from "./connectAccount";
 import { takesAnyModel } from "./models";
 
 const kindOf = (account: Account) => (account.method === "acp" ? programName(account) : kindOfProvider(account));
@@ -77,7 +77,7 @@ function useFirstModel(account: Account) {
   const waits = methodOf(account).local && status === "connected" && !models?.length;
   useEffect(() => {
     if (!waits) return;
-    const look = () => void check(id).catch(() => undefined);
+    const look = () => void checkAccount(id).catch(() => undefined);
     look();
     window.addEventListener("focus", look);
     return () => window.removeEventListener("focus", look);
@@ -87,24 +87,24 @@ function useFirstModel(account: Account) {
 type Open = { what: "edit" | "remove" | "sign-in"; id: string };
 
 function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
-  useMinute();
+  useMinuteTick();
   useFirstModel(account);
   const { id, alias, method, status } = account;
   const observed = useObservation(account);
   // Only for accounts that report their sign-in: for others, only a check can tell that they work again. An account
   // that has never connected can't have expired.
-  const expired = observed?.authStatus === "expired" && !!tellsMore(account) && !!account.lastSuccess;
+  const expired = observed?.authStatus === "expired" && !!reportsUsage(account) && !!account.lastSuccess;
   const verify = async () => {
     if (await isSignedOut(account)) return onOpen({ what: "sign-in", id });
-    const checked = await check(id);
+    const checked = await checkAccount(id);
     if (checked.status === "connected") notify(t("{0} is responding", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
     else if (methodOf({ method }).key) onOpen({ what: "edit", id });
-    else throw new Refusal(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
+    else throw new BackendError(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
   };
   return (
     <div>
-      <Entry
+      <CardRow
         leading={<Initial name={alias} />}
         title={<span className="two-lines">{alias}</span>}
         detail={detail(account)}
@@ -137,15 +137,15 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
         >
           <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", alias)} />
         </Menu>
-      </Entry>
-      <Figures account={account} />
+      </CardRow>
+      <AccountUsage account={account} />
     </div>
   );
 }
 
 export default function Accounts() {
   const accounts = useWorkspace(({ accounts }) => accounts);
-  const silentShell = useAnswer(() => call("silent_shell"), []).value;
+  const silentShell = useAsync(() => call("silent_shell"), []).value;
   const [adding, setAdding] = useState(false);
   const [open, setOpen] = useState<Open>();
   const close = () => setOpen(undefined);
@@ -158,12 +158,12 @@ export default function Accounts() {
   return (
     <>
       {accounts.length === 0 ? (
-        <Empty title={t("No AI yet", "Zatím žádná AI")} action={add}>
+        <EmptyState title={t("No AI yet", "Zatím žádná AI")} action={add}>
           {t(
             "An account lets an AI work for you: a subscription you already pay for, a key, or a model on this computer.",
             "Účet dovolí AI pracovat pro vás: předplatné, které už platíte, klíč, nebo model na tomto počítači.",
           )}
-        </Empty>
+        </EmptyState>
       ) : (
         <Page
           title={t("Accounts & Providers", "Účty a poskytovatelé")}
@@ -175,7 +175,7 @@ export default function Accounts() {
               <Line key={one.id} account={one} onOpen={setOpen} />
             ))}
             {silentShell && (
-              <Entry
+              <CardRow
                 title={t(
                   "Agents may be missing the settings of your terminal",
                   "Agentům může chybět, co máte nastavené pro terminál",
@@ -205,7 +205,7 @@ export default function Accounts() {
           <EditAccount account={account} onClose={close} />
         ))}
       {account && open?.what === "remove" && (
-        <Remove
+        <RemoveDialog
           onRemove={() => removeRecord("accounts", account.id)}
           name={account.alias}
           lead={t(

@@ -1,6 +1,6 @@
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import type { Option } from "../../parts/Menu";
+import type { Option } from "../../components/Menu";
 import { t } from "../../texts";
 
 export const effortOptions = () => [
@@ -23,31 +23,31 @@ const modelsOf = (account: Account): Model[] => [
 export const takesAnyModel = (account: Account) =>
   !["listed", "offered"].includes(methodOf(account).model ?? "") && modelsOf(account).length === 0;
 
-export interface Route {
+export interface ModelRoute {
   accountId?: string;
   model?: string;
 }
 
 // Account ids contain no spaces, but model names can.
-const pack = ({ accountId = "", model = "" }: Route) => (accountId ? `${accountId} ${model}` : "");
+const formatRoute = ({ accountId = "", model = "" }: ModelRoute) => (accountId ? `${accountId} ${model}` : "");
 
-export function unpack(value: string): Required<Route> {
+export function parseRoute(value: string): Required<ModelRoute> {
   const [accountId = "", ...model] = value.split(" ");
   return { accountId, model: model.join(" ") };
 }
 
 /** Returns the account's name, with the signed-in email address if several accounts have the same name. */
 function groupOf({ alias, identityEmail }: Account, all: readonly Account[]): string {
-  const isAlone = all.filter((account) => account.alias === alias).length === 1;
-  return isAlone || !identityEmail ? alias : `${alias} (${identityEmail})`;
+  const isUnique = all.filter((account) => account.alias === alias).length === 1;
+  return isUnique || !identityEmail ? alias : `${alias} (${identityEmail})`;
 }
 
 /** Returns the models of all accounts as options, by account. Includes a chosen one that is no longer offered. */
-export function modelList(accounts: readonly Account[], chosen: Route, automatic: Option<string>) {
+export function modelList(accounts: readonly Account[], chosen: ModelRoute, automatic: Option<string>) {
   const optionOf = (account: Account, model: string, label: string): Option<string> => {
     const group = groupOf(account, accounts);
     return {
-      value: pack({ accountId: account.id, model }),
+      value: formatRoute({ accountId: account.id, model }),
       label,
       hint: account.remoteModels?.includes(model)
         ? t("At Ollama, not on this computer", "U Ollamy, ne na tomto počítači")
@@ -64,7 +64,7 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
       typeof model === "string" ? optionOf(account, model, model) : optionOf(account, model.id, model.name ?? model.id),
     ),
   ]);
-  const value = pack(chosen);
+  const value = formatRoute(chosen);
   const account = accounts.find(({ id }) => id === chosen.accountId);
   if (account && !options.some((option) => option.value === value)) {
     const last = options.findLastIndex(({ group }) => group === groupOf(account, accounts));
@@ -74,14 +74,14 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
   return {
     value: account ? value : "",
     options: [automatic, ...options],
-    typed: accounts.some(takesAnyModel)
+    createOptions: accounts.some(takesAnyModel)
       ? (name: string) => accounts.filter(takesAnyModel).map((account) => optionOf(account, name, name))
       : undefined,
   };
 }
 
 /** Returns a name such as "Claude · Opus", undefined if no account is chosen. */
-export function nameOfRoute(accounts: readonly Account[], route: Route): string | undefined {
+export function nameOfRoute(accounts: readonly Account[], route: ModelRoute): string | undefined {
   const { value, options } = modelList(accounts, route, { value: "", label: "" });
   return value ? options.find((option) => option.value === value)?.whenChosen : undefined;
 }

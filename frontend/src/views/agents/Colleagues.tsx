@@ -1,10 +1,10 @@
 import { useWorkspace } from "../../bridge/workspace";
 import type { Agent } from "../../bridge/records";
 import { useAdvanced } from "../../frame/modes";
-import { Entry } from "../../parts/Page";
-import { Several } from "../../parts/Several";
-import { Select } from "../../parts/Menu";
-import { agentOption } from "../../parts/options";
+import { CardRow } from "../../components/Page";
+import { ListEditor } from "../../components/ListEditor";
+import { Select } from "../../components/Menu";
+import { agentOption } from "../../components/options";
 import { t } from "../../texts";
 import { canJoin } from "../team/team";
 
@@ -28,7 +28,7 @@ export function Colleagues({ agent, onChange }: Props) {
   return (
     <>
       {(advanced || advisors.length > 0) && (
-        <Entry
+        <CardRow
           title={t("Who checks its answers", "Kdo kontroluje jeho odpovědi")}
           detail={
             advisors.length > 0
@@ -50,16 +50,16 @@ export function Colleagues({ agent, onChange }: Props) {
               onChange={(advisorId) => onChange({ advisorId })}
             />
           )}
-        </Entry>
+        </CardRow>
       )}
       {(advanced || juniors.length > 0) && (
-        <Several
+        <ListEditor
           title={t("Its team", "Jeho tým")}
           detail={t(
             "When you send it a message with a team, these agents are chosen already.",
             "Když mu pošlete zprávu s týmem, budou tihle agenti už vybraní.",
           )}
-          most={3}
+          maxCount={3}
           chosen={others.filter(({ id }) => juniors.includes(id)).map(agentOption)}
           others={others.filter((one) => !juniors.includes(one.id) && canJoin(one, agent, accounts)).map(agentOption)}
           onChange={(juniors) => onChange({ juniors })}

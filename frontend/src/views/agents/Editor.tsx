@@ -1,29 +1,29 @@
 import { useState } from "react";
-import { doesPromotion } from "../../bridge/promotion";
+import { isPromotionAgent } from "../../bridge/promotion";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { useRecordForm } from "../../frame/recordForm";
-import { Button } from "../../parts/Button";
-import { Choices, Toggle } from "../../parts/Choice";
-import { TextArea, TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Page, Section } from "../../parts/Page";
-import { Several } from "../../parts/Several";
-import { projectOption } from "../../parts/options";
-import { coverOf } from "../../parts/toolInput";
+import { Button } from "../../components/Button";
+import { RadioGroup, Toggle } from "../../components/Choice";
+import { TextArea, TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Page, Section } from "../../components/Page";
+import { ListEditor } from "../../components/ListEditor";
+import { projectOption } from "../../components/options";
+import { describeApprovalScope } from "../../components/toolRequest";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
 import { Colleagues } from "./Colleagues";
-import { NextAccounts } from "./NextAccounts";
-import { Portrait } from "./Portrait";
-import { Programs } from "./Programs";
+import { FallbackAccounts } from "./FallbackAccounts";
+import { AvatarPicker } from "./AvatarPicker";
+import { AllowedPrograms } from "./AllowedPrograms";
 import { Skills } from "./Skills";
 import { Plugins, Tools } from "./Tools";
-import { Voice } from "./Voice";
+import { WritingStyleDialog } from "./WritingStyleDialog";
 import css from "./agents.module.css";
-import { knownOf, mayLeave, onlyAnswering, rights } from "./rights";
+import { selectRightsData, canLeaveFolder, answerOnlyAccounts, rights } from "./rights";
 
 const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
@@ -31,7 +31,7 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
   { value: "off", label: t("No chats", "Žádné") },
 ];
 
-const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
+const capitalize = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
 /** Form for all settings of an agent, which are saved together. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
@@ -44,15 +44,15 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} může začít", name),
   });
   const projects = useWorkspace(({ projects }) => projects);
-  const known = useWorkspace(knownOf);
+  const known = useWorkspace(selectRightsData);
   const { accounts } = known;
-  const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));
-  const [speaking, setSpeaking] = useState(false);
+  const hasMedia = useWorkspace(({ settings }) => isPromotionAgent(draft, settings));
+  const [showsStyleDialog, setShowsStyleDialog] = useState(false);
   const permission = draft.permission ?? "read-only";
-  const leaves = mayLeave(permission);
-  const hasTools = onlyAnswering(draft, known).length === 0;
+  const leaves = canLeaveFolder(permission);
+  const hasTools = answerOnlyAccounts(draft, known).length === 0;
   // Migration: agents without a value use the personal setup if they may leave their folder.
-  const takesSetup = draft.personalSetup ?? (!isNew && mayLeave(agent.permission));
+  const takesSetup = draft.personalSetup ?? (!isNew && canLeaveFolder(agent.permission));
   const always = draft.alwaysAllow ?? [];
   const own = draft.projects ?? [];
 
@@ -60,7 +60,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
       {problem}
       <div className={css.who}>
-        <Portrait face={draft.avatar} onChange={(avatar) => change({ avatar })} onProblem={setProblem} />
+        <AvatarPicker face={draft.avatar} onChange={(avatar) => change({ avatar })} onProblem={setProblem} />
         <div>
           {nameField}
           <TextField
@@ -82,14 +82,14 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           onChange={(personality) => change({ personality })}
         />
         <div>
-          <Button size="small" onPress={() => setSpeaking(true)}>
+          <Button size="small" onPress={() => setShowsStyleDialog(true)}>
             {t("Write like us", "Psát jako my")}
           </Button>
         </div>
-        {speaking && (
-          <Voice
-            onClose={() => setSpeaking(false)}
-            onTake={(voice) => change({ personality: [draft.personality, voice].filter(Boolean).join("\n\n") })}
+        {showsStyleDialog && (
+          <WritingStyleDialog
+            onClose={() => setShowsStyleDialog(false)}
+            onAccept={(voice) => change({ personality: [draft.personality, voice].filter(Boolean).join("\n\n") })}
           />
         )}
         <div className={css.choices}>
@@ -109,7 +109,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         </div>
         <Card>
           {projects.length > 0 && (
-            <Several
+            <ListEditor
               ordered
               title={t("Projects", "Projekty")}
               detail={t(
@@ -122,7 +122,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           )}
           <Colleagues agent={draft} onChange={change} />
-          <NextAccounts
+          <FallbackAccounts
             agent={draft}
             accounts={accounts}
             onChange={(fallbackAccounts) => change({ fallbackAccounts })}
@@ -135,7 +135,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         />
       </Section>
       <Section title={t("What it's allowed to do", "Co smí")}>
-        <Choices
+        <RadioGroup
           shape="cards"
           label={t("What it's allowed to do", "Co smí")}
           value={permission}
@@ -195,20 +195,20 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           )}
           {hasTools && (
-            <Entry
+            <CardRow
               title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
               detail={t(
                 "It can still learn about the others from notes that agents share.",
                 "O ostatních se může dozvědět z poznámek, které agenti sdílejí.",
               )}
             >
-              <Choices
+              <RadioGroup
                 label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
                 value={draft.historyAccess ?? "project"}
                 options={history()}
                 onChange={(historyAccess) => change({ historyAccess })}
               />
-            </Entry>
+            </CardRow>
           )}
         </Card>
         {leaves && (advanced || Object.values(draft.tools ?? {}).includes(false)) && (
@@ -217,7 +217,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         {leaves && takesSetup && (advanced || draft.plugins) && <Plugins agent={draft} onChange={change} />}
         {permission === "ask" && always.length > 0 && (
           <Card>
-            <Entry
+            <CardRow
               title={t("Always allowed", "Povoleno natrvalo")}
               detail={t(
                 "It does this without asking you. If you withdraw a permission, that applies from its next task.",
@@ -225,20 +225,23 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               )}
             />
             {always.map((tool) => (
-              <Entry key={tool} title={sentence(coverOf(tool))}>
+              <CardRow key={tool} title={capitalize(describeApprovalScope(tool))}>
                 <Button
                   size="small"
-                  aria-label={t("Withdraw: {0}", "Vzít zpět: {0}", coverOf(tool))}
+                  aria-label={t("Withdraw: {0}", "Vzít zpět: {0}", describeApprovalScope(tool))}
                   onPress={() => change({ alwaysAllow: always.filter((one) => one !== tool) })}
                 >
                   {t("Withdraw", "Vzít zpět")}
                 </Button>
-              </Entry>
+              </CardRow>
             ))}
           </Card>
         )}
         {permission === "work" && (
-          <Programs names={draft.allowedCommands ?? []} onChange={(allowedCommands) => change({ allowedCommands })} />
+          <AllowedPrograms
+            names={draft.allowedCommands ?? []}
+            onChange={(allowedCommands) => change({ allowedCommands })}
+          />
         )}
         {permission !== "read-only" && (advanced || agent.testCommand) && (
           <TextField

@@ -2,14 +2,22 @@ import { BookOpen } from "lucide-react";
 import { useSkillProposals } from "../../bridge/proposals";
 import type { Account, Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Card, Entry, Section } from "../../parts/Page";
-import { formatList, inShort, t } from "../../texts";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Card, CardRow, Section } from "../../components/Page";
+import { formatList, truncate, t } from "../../texts";
 import { titleOf } from "../skills/titles";
-import { type Binding, accountsWithout, giveTexts, isBinding, takeAlong, takeAway, taker } from "../skills/setup";
+import {
+  type Binding,
+  accountsWithout,
+  replaceWithText,
+  isBinding,
+  extendToOtherAccounts,
+  removeSkill,
+  selectedAgent,
+} from "../skills/skills";
 
-const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => inShort(alias)));
+const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => truncate(alias)));
 
 interface Props {
   agent: Agent;
@@ -35,8 +43,8 @@ export function Skills({ agent, onChange }: Props) {
           size="small"
           icon={BookOpen}
           onPress={() => {
-            taker.set(agent.id);
-            go("agents", "skills");
+            selectedAgent.set(agent.id);
+            navigate("agents", "skills");
           }}
         >
           {t("Find skills", "Najít dovednosti")}
@@ -45,7 +53,7 @@ export function Skills({ agent, onChange }: Props) {
     >
       {works && packages.length > 0 && (
         <Card>
-          <Entry
+          <CardRow
             title={t(
               "Some of its skills are only for agents that just answer",
               "Některé jeho dovednosti jsou pro agenty, kteří jen odpovídají",
@@ -55,16 +63,16 @@ export function Skills({ agent, onChange }: Props) {
               "S nimi by odmítl každý úkol, při kterém má něco dělat. Místo nich může dostat jejich texty.",
             )}
           >
-            <Button size="small" tone="main" onPress={() => giveTexts(packages)}>
+            <Button size="small" tone="main" onPress={() => replaceWithText(packages)}>
               {t("Give it the text", "Dát mu texty")}
             </Button>
-          </Entry>
+          </CardRow>
         </Card>
       )}
       {names.length + builtIn.length + learned.length > 0 ? (
         <Card>
           {builtIn.map((name) => (
-            <Entry key={name} title={titleOf(name)} detail={t("From Tavrel", "Od Tavrelu")}>
+            <CardRow key={name} title={titleOf(name)} detail={t("From Tavrel", "Od Tavrelu")}>
               <Button
                 size="small"
                 aria-label={t("Remove {0}", "Odebrat {0}", titleOf(name))}
@@ -72,10 +80,10 @@ export function Skills({ agent, onChange }: Props) {
               >
                 {t("Remove", "Odebrat")}
               </Button>
-            </Entry>
+            </CardRow>
           ))}
           {learned.map((skill) => (
-            <Entry key={skill.id} title={skill.name} detail={t("It has learned this", "Tohle se naučil")}>
+            <CardRow key={skill.id} title={skill.name} detail={t("It has learned this", "Tohle se naučil")}>
               <Button
                 size="small"
                 aria-label={t("Remove {0}", "Odebrat {0}", skill.name)}
@@ -83,13 +91,13 @@ export function Skills({ agent, onChange }: Props) {
               >
                 {t("Remove", "Odebrat")}
               </Button>
-            </Entry>
+            </CardRow>
           ))}
           {names.map((name) => {
             const own = bindings.filter((binding) => binding.name === name);
             const without = accountsWithout(own, agent, accounts);
             return (
-              <Entry
+              <CardRow
                 key={name}
                 title={name}
                 detail={
@@ -99,14 +107,14 @@ export function Skills({ agent, onChange }: Props) {
                 }
               >
                 {without.length > 0 && (
-                  <Button size="small" tone="main" onPress={() => takeAlong(own, agent, accounts)}>
+                  <Button size="small" tone="main" onPress={() => extendToOtherAccounts(own, agent, accounts)}>
                     {t("Allow", "Povolit")}
                   </Button>
                 )}
-                <Button size="small" aria-label={t("Remove {0}", "Odebrat {0}", name)} onPress={() => takeAway(own)}>
+                <Button size="small" aria-label={t("Remove {0}", "Odebrat {0}", name)} onPress={() => removeSkill(own)}>
                   {t("Remove", "Odebrat")}
                 </Button>
-              </Entry>
+              </CardRow>
             );
           })}
         </Card>

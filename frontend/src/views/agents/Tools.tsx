@@ -1,8 +1,8 @@
 import { call } from "../../bridge/call";
 import type { Agent } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
-import { Toggle } from "../../parts/Choice";
-import { Card, Entry, Problem } from "../../parts/Page";
+import { useAsync } from "../../bridge/useAsync";
+import { Toggle } from "../../components/Choice";
+import { Card, CardRow, Problem } from "../../components/Page";
 import { t } from "../../texts";
 
 declare module "../../bridge/commands" {
@@ -29,7 +29,7 @@ const switches = (): [tool: string, label: string][] => [
 export function Tools({ agent, onChange }: Props) {
   return (
     <Card>
-      <Entry title={t("What it works with", "S čím pracuje")} />
+      <CardRow title={t("What it works with", "S čím pracuje")} />
       {switches().map(([tool, label]) => (
         <Toggle
           key={tool}
@@ -44,7 +44,7 @@ export function Tools({ agent, onChange }: Props) {
 
 /** Selects which of the user's plugins the agent uses. By default, it uses all of them. */
 export function Plugins({ agent, onChange }: Props) {
-  const { value: installed, problem, reload } = useAnswer(() => call("personal_plugins"), []);
+  const { value: installed, problem, reload } = useAsync(() => call("personal_plugins"), []);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!installed) return null;
   const chosen = agent.plugins ?? installed;
@@ -52,7 +52,7 @@ export function Plugins({ agent, onChange }: Props) {
   if (all.length === 0) return null;
   return (
     <Card>
-      <Entry title={t("Which of your plugins it uses", "Vaše pluginy, které používá")} />
+      <CardRow title={t("Which of your plugins it uses", "Vaše pluginy, které používá")} />
       {all.map((plugin) => (
         <Toggle
           key={plugin}

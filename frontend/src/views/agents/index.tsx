@@ -2,45 +2,50 @@ import { MessageCircle, MoreHorizontal, Pencil, Plus, Sparkles, Trash2 } from "l
 import { useId, useMemo, useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Page } from "../../parts/Page";
-import { Remove } from "../../parts/Remove";
-import { Pause } from "../../parts/Row";
-import { freshFace } from "../../parts/faces";
+import { Avatar } from "../../components/Avatar";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Page } from "../../components/Page";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { SpokenSpace } from "../../components/Row";
+import { unusedFace } from "../../components/faces";
 import { t } from "../../texts";
-import { readyMade } from "../gallery/readyMade";
+import { presetAgents } from "../gallery/presetAgents";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
-import { firstRights, knownOf, rightOf } from "./rights";
+import { defaultRights, selectRightsData, currentRight } from "./rights";
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
-  const known = useWorkspace(knownOf);
+  const known = useWorkspace(selectRightsData);
   const name = useId();
   return (
     <li className={css.member}>
-      <a href={address("agents", agent.id)}>
+      <a href={linkTo("agents", agent.id)}>
         <Avatar face={agent.avatar} size={64} working={working} />
         <strong id={name} className="two-lines">
           {agent.name}
         </strong>
-        <Pause />
+        <SpokenSpace />
         {agent.role && <p>{agent.role}</p>}
-        <Pause />
-        <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, known).label}</small>
+        <SpokenSpace />
+        <small>{working ? t("Working now", "Právě pracuje") : currentRight(agent, known).label}</small>
       </a>
       <footer>
-        <Button aria-describedby={name} size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>
+        <Button
+          aria-describedby={name}
+          size="small"
+          icon={MessageCircle}
+          onPress={() => navigate("chat", "new", agent.id)}
+        >
           {t("New chat", "Nový chat")}
         </Button>
         <Menu
           placement="bottom-end"
           items={[
-            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("agents", agent.id) },
+            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => navigate("agents", agent.id) },
             null,
             { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
           ]}
@@ -59,24 +64,24 @@ function Members() {
       .filter(({ status }) => status === "running")
       .map(({ agentId }) => agentId),
   );
-  const [leaving, setLeaving] = useState<Agent>();
+  const [removing, setRemoving] = useState<Agent>();
   const add = (
     <>
-      <Button icon={Sparkles} onPress={() => go("agents", "gallery")}>
+      <Button icon={Sparkles} onPress={() => navigate("agents", "gallery")}>
         {t("Browse the gallery", "Najít v galerii")}
       </Button>
-      <Button icon={Plus} tone="main" onPress={() => go("agents", "new")}>
+      <Button icon={Plus} tone="main" onPress={() => navigate("agents", "new")}>
         {t("New agent", "Nový agent")}
       </Button>
     </>
   );
   if (agents.length === 0) {
     return (
-      <Empty
+      <EmptyState
         title={t("Nobody works for you yet", "Zatím pro vás nikdo nepracuje")}
         picture={
           <div className={css.candidates}>
-            {readyMade()
+            {presetAgents()
               .slice(0, 5)
               .map(({ name, avatar }) => (
                 <Avatar key={name} face={avatar} size={56} />
@@ -89,7 +94,7 @@ function Members() {
           "An agent has its own name, job and permissions. It remembers how you like things done.",
           "Agent má jméno, úkol a vlastní práva. Pamatuje si, jak to chcete mít.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return (
@@ -105,16 +110,16 @@ function Members() {
             key={agent.id}
             agent={agent}
             working={working.includes(agent.id)}
-            onRemove={() => setLeaving(agent)}
+            onRemove={() => setRemoving(agent)}
           />
         ))}
       </ul>
-      {leaving && (
-        <Remove
-          onRemove={() => removeRecord("agents", leaving.id)}
-          name={leaving.name}
+      {removing && (
+        <RemoveDialog
+          onRemove={() => removeRecord("agents", removing.id)}
+          name={removing.name}
           lead={t("Its chats and everything it made are kept.", "Jeho chaty a výsledky zůstanou.")}
-          onClose={() => setLeaving(undefined)}
+          onClose={() => setRemoving(undefined)}
         />
       )}
     </Page>
@@ -128,8 +133,8 @@ export default function Agents({ rest: [id, project] }: ViewProps) {
     () => ({
       id: crypto.randomUUID(),
       name: "",
-      avatar: freshFace(agents.map(({ avatar }) => avatar)),
-      ...firstRights(accounts),
+      avatar: unusedFace(agents.map(({ avatar }) => avatar)),
+      ...defaultRights(accounts),
       ...(project && { projects: [project] }),
     }),
     [id, project],

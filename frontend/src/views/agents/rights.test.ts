@@ -9,7 +9,7 @@ const accounts = [
   { id: "mistral", alias: "Mistral", method: "api" },
 ] as Account[];
 
-test("an agent whose accounts only answer is offered no more than that", () => {
+test("an agent whose accounts can only answer is offered only that right", () => {
   const offered = (agent: Partial<Agent>, known = accounts) =>
     rights(agent as Agent, { accounts: known }).map(({ value }) => value);
   const all = ["read-only", "ask", "work", "full"];
@@ -18,7 +18,7 @@ test("an agent whose accounts only answer is offered no more than that", () => {
   expect(offered({ accountId: "llama" })).toEqual(["read-only"]);
   expect(offered({ accountId: "llama", fallbackAccounts: ["claude"] })).toEqual(all);
   expect(offered({ accountId: "auto" }, accounts.slice(1))).toEqual(["read-only"]);
-  expect(offered({}, []), "nobody knows yet what will be connected").toEqual(all);
+  expect(offered({}, []), "no account is connected yet").toEqual(all);
   // A right that was chosen before the account changed stays in the list.
   expect(offered({ accountId: "mistral", permission: "work" })).toEqual(["read-only", "work"]);
 });

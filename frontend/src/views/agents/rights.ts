@@ -1,16 +1,19 @@
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import type { Workspace } from "../../bridge/workspace";
-import { allRights } from "../../parts/asking";
-import { formatList, inShort, t } from "../../texts";
+import { allRights } from "../../components/rights";
+import { formatList, truncate, t } from "../../texts";
 
-type Known = Pick<Workspace, "accounts" | "accountsForAsking">;
+type RightsData = Pick<Workspace, "accounts" | "accountsForAsking">;
 
 /** Selector for `useWorkspace()`: the data on which an agent's rights depend, besides the agent itself. */
-export const knownOf = ({ accounts, accountsForAsking }: Known): Known => ({ accounts, accountsForAsking });
+export const selectRightsData = ({ accounts, accountsForAsking }: RightsData): RightsData => ({
+  accounts,
+  accountsForAsking,
+});
 
 /** Returns the accounts that can do the work of an agent that asks for permission. */
-function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accountsForAsking = [] }: Known) {
+function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accountsForAsking = [] }: RightsData) {
   const first = accounts.some(({ id }) => id === accountId) ? [accountId] : accountsForAsking;
   return accounts
     .filter(({ id }) => first.includes(id) || fallbackAccounts.includes(id))
@@ -18,24 +21,24 @@ function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accou
 }
 
 /** Returns the agent's accounts if all of them can only answer and have no tools, otherwise an empty list. */
-export function onlyAnswering({ accountId, fallbackAccounts = [] }: Agent, { accounts }: Known) {
+export function answerOnlyAccounts({ accountId, fallbackAccounts = [] }: Agent, { accounts }: RightsData) {
   const isChosen = accounts.some(({ id }) => id === accountId);
   const its = accounts.filter(({ id }) => !isChosen || id === accountId || fallbackAccounts.includes(id));
   return its.some((account) => methodOf(account).agent) ? [] : its;
 }
 
 /** Whether the agent can reach beyond its folder, and so the user's personal setup. */
-export const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
+export const canLeaveFolder = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
 /**
  * Returns the rights that an agent can have, from least to most. If its accounts only answer, these are "read-only" and
  * its current right.
  */
-export function rights(agent: Agent, known: Known) {
+export function rights(agent: Agent, known: RightsData) {
   const all = allRights(possible(agent, known));
-  const without = onlyAnswering(agent, known);
+  const without = answerOnlyAccounts(agent, known);
   if (without.length === 0) return all;
-  const names = formatList(without.map(({ alias }) => inShort(alias)));
+  const names = formatList(without.map(({ alias }) => truncate(alias)));
   const answers = t(
     "With {0}, it can't open files, calendars, websites or earlier chats. With an agent program such as Claude Code, it can.",
     "Přes {0} neotevře soubory, kalendáře, weby ani dřívější chaty. S programem agenta, třeba Claude Code, ano.",
@@ -49,14 +52,14 @@ export function rights(agent: Agent, known: Known) {
     }));
 }
 
-export const rightOf = (agent: Agent, known: Known) =>
+export const currentRight = (agent: Agent, known: RightsData) =>
   rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
 
 /**
  * Returns the rights of a new agent. Without an agent program, it can only answer. A message from the user counts as
  * their approval.
  */
-export const firstRights = (accounts: readonly Account[], wanted: Agent["permission"] = "ask") => ({
+export const defaultRights = (accounts: readonly Account[], wanted: Agent["permission"] = "ask") => ({
   permission: accounts.some((account) => methodOf(account).agent) ? wanted : "read-only",
   autoApprove: true,
 });

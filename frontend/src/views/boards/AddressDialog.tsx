@@ -1,36 +1,36 @@
 import { Images } from "lucide-react";
 import { useState } from "react";
-import { type Preview, act } from "../../bridge/boards";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Problem } from "../../parts/Page";
-import { Status } from "../../parts/Status";
-import { useAttempt } from "../../parts/useAttempt";
+import { type LinkPreview, boardAction } from "../../bridge/boards";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Problem } from "../../components/Page";
+import { Status } from "../../components/Status";
+import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
-import { throwOn } from "./adding";
-import { Offered, addSo, useSmall } from "./Offered";
+import { addToBoard } from "./addToBoard";
+import { OfferedPictures, addPhotosLabel, useThumbnails } from "./OfferedPictures";
 
 /** Adds a page, video or picture by its address, or selected pictures of a page. */
 export function AddressDialog({ board, onClose }: { board: string; onClose: () => void }) {
   const [typed, setTyped] = useState("");
-  const [page, setPage] = useState<Preview>();
+  const [page, setPage] = useState<LinkPreview>();
   const [chosen, setChosen] = useState<string[]>([]);
-  const { small, look } = useSmall();
+  const { small, loadThumbnails } = useThumbnails();
   const { busy, problem, attempt } = useAttempt();
   const text = typed.trim();
   const address = /^\w+:\/\//.test(text) ? text : `https://${text}`;
 
   const showPictures = () =>
     attempt(async () => {
-      const found = await act("fetchLink", { url: address });
+      const found = await boardAction("fetchLink", { url: address });
       setPage(found);
       setChosen([]);
-      look(found.images);
+      loadThumbnails(found.images);
     });
   const add = () => {
     if (!text) return;
-    void throwOn(
+    void addToBoard(
       board,
       page && chosen.length > 0
         ? chosen.map((url) => ({ kind: "picture address", url, page: page.url }))
@@ -54,13 +54,13 @@ export function AddressDialog({ board, onClose }: { board: string; onClose: () =
             </Button>
           )}
           <Button tone="main" type="submit" disabled={!text}>
-            {addSo(chosen.length)}
+            {addPhotosLabel(chosen.length)}
           </Button>
         </>
       }
     >
       <TextField
-        quiet
+        hideLabel
         label={t("Web address", "Webová adresa")}
         placeholder="https://"
         inputMode="url"
@@ -71,7 +71,7 @@ export function AddressDialog({ board, onClose }: { board: string; onClose: () =
       {page && pictures.length === 0 && (
         <Status>{t("There are no pictures on this page.", "Na téhle stránce žádné obrázky nejsou.")}</Status>
       )}
-      <Offered
+      <OfferedPictures
         offers={pictures.map((url, index) => ({
           url,
           small: small[url],

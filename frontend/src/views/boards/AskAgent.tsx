@@ -1,25 +1,25 @@
 import { MessageCircle } from "lucide-react";
-import { useAgentsInOrder } from "../../bridge/agentOrder";
+import { useAgentsByLastUse } from "../../bridge/agentOrder";
 import type { Board } from "../../bridge/boards";
 import { useWorkspace } from "../../bridge/workspace";
 import { useNarrowWindow } from "../../frame/modes";
-import { beginMessage } from "../../frame/newMessage";
-import { Button, IconButton } from "../../parts/Button";
+import { prepareMessage } from "../../frame/newMessage";
+import { Button, IconButton } from "../../components/Button";
 import { t } from "../../texts";
-import { knownOf, onlyAnswering } from "../agents/rights";
+import { selectRightsData, answerOnlyAccounts } from "../agents/rights";
 
 /** Starts a message to an agent. It contains the board's name, which lets the agent use the board. */
 export function AskAgent({ board: { name, agentIds, projectIds } }: { board: Board }) {
-  const known = useWorkspace(knownOf);
-  const agents = useAgentsInOrder();
-  const able = agents.filter((agent) => onlyAnswering(agent, known).length === 0);
+  const known = useWorkspace(selectRightsData);
+  const agents = useAgentsByLastUse();
+  const suitable = agents.filter((agent) => answerOnlyAccounts(agent, known).length === 0);
   const isNarrow = useNarrowWindow();
-  if (agents.length > 0 && able.length === 0) return null;
+  if (agents.length > 0 && suitable.length === 0) return null;
   const label = t("Ask an agent", "Požádat agenta");
   const press = () =>
-    beginMessage(
+    prepareMessage(
       t("Add to my board “{0}”: ", "Přidej na mou nástěnku „{0}“: ", name),
-      (able.find(({ id }) => id === agentIds[0]) ?? able[0])?.id,
+      (suitable.find(({ id }) => id === agentIds[0]) ?? suitable[0])?.id,
       projectIds[0],
     );
   if (isNarrow) return <IconButton icon={MessageCircle} label={label} onPress={press} />;

@@ -1,67 +1,70 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
-import { type Board, type Card, act, useBoard, whenShown } from "../../bridge/boards";
+import { type Board, type Card, boardAction, useBoard, whenBoardsReloaded } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
-import { Empty } from "../../parts/Empty";
-import { Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { report } from "../../parts/Toast";
+import { EmptyState } from "../../components/EmptyState";
+import { Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { report } from "../../components/Toast";
 import { t } from "../../texts";
-import { Add } from "./Add";
+import { AddMenu } from "./AddMenu";
 import { AskAgent } from "./AskAgent";
-import { coming, newest } from "./adding";
+import { pendingItems, newestCard } from "./addToBoard";
 import { CardDialog } from "./CardDialog";
-import { type Moved, type Where, Cards } from "./Cards";
-import { ComingCard } from "./ComingCard";
-import { Head } from "./Head";
-import { openBoard } from "./places";
-import { removeCard, removed } from "./removing";
-import { asBoard, useThrowing } from "./useThrowing";
+import { type MovedCard, type FindDropPosition, Cards } from "./Cards";
+import { PendingCard } from "./PendingCard";
+import { BoardHeader } from "./BoardHeader";
+import { openBoard } from "./navigation";
+import { removeCard, removedCards } from "./removedCards";
+import { boardDropTarget, useBoardDrop } from "./useBoardDrop";
 import css from "./boards.module.css";
 
 /**
  * Saves moved cards 300 ms after the last change, since a held key moves a card many times. Until then, `moved`
  * overrides their stored places.
  */
-function useLayout(board: string) {
-  const moved = useRef(new Map<string, Moved>()).current;
+function useSavedLayout(board: string) {
+  const moved = useRef(new Map<string, MovedCard>()).current;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const send = useCallback(async () => {
+  const saveMoved = useCallback(async () => {
     clearTimeout(timer.current);
     const items = [...moved.values()];
     if (items.length === 0) return;
-    await act("layout", { boardId: board, items }).then(whenShown, report);
+    await boardAction("layout", { boardId: board, items }).then(whenBoardsReloaded, report);
     for (const item of items) if (moved.get(item.id) === item) moved.delete(item.id);
   }, [board]);
   useEffect(() => {
-    window.addEventListener("beforeunload", send);
+    window.addEventListener("beforeunload", saveMoved);
     return () => {
-      window.removeEventListener("beforeunload", send);
-      void send();
+      window.removeEventListener("beforeunload", saveMoved);
+      void saveMoved();
     };
-  }, [send]);
-  const tell = (cards: Moved[]) => {
+  }, [saveMoved]);
+  const saveLater = (cards: MovedCard[]) => {
     for (const card of cards) moved.set(card.id, card);
     clearTimeout(timer.current);
-    timer.current = setTimeout(send, 300);
+    timer.current = setTimeout(saveMoved, 300);
   };
-  return { moved, tell };
+  return { moved, saveLater };
 }
 
-function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) => void; opened?: string }) {
+function OpenBoard({ board, set, openedCard }: { board: Board; set: (board: Board) => void; openedCard?: string }) {
   const { id } = board;
-  const gone = useStore(removed, (all) => all.filter((one) => one.board === id).map(({ card }) => card));
-  const onTheWay = useStore(coming, (all) => all.filter((one) => one.board === id));
-  const { moved, tell } = useLayout(id);
+  const removedIds = useStore(removedCards, (all) => all.filter((one) => one.board === id).map(({ card }) => card));
+  const pending = useStore(pendingItems, (all) => all.filter((one) => one.board === id));
+  const { moved, saveLater } = useSavedLayout(id);
   const cards = useMemo(
     () =>
       board.cards
-        .filter(({ id }) => !gone.includes(id) && !onTheWay.some(({ card }) => card === id))
+        .filter(({ id }) => !removedIds.includes(id) && !pending.some(({ card }) => card === id))
         .map((card) => (moved.has(card.id) ? { ...card, ...moved.get(card.id) } : card)),
-    [board.cards, gone, onTheWay],
+    [board.cards, removedIds, pending],
   );
-  const arriving = useMemo(() => onTheWay.map((one) => ({ ...one, element: <ComingCard coming={one} /> })), [onTheWay]);
-  const where = useRef<Where>(undefined);
-  useThrowing({ id, placeOf: (x, y) => where.current?.(x, y) ?? {} });
+  const pendingCards = useMemo(
+    () => pending.map((one) => ({ ...one, element: <PendingCard pending={one} /> })),
+    [pending],
+  );
+  const findDropPosition = useRef<FindDropPosition>(undefined);
+  useBoardDrop({ id, positionAt: (x, y) => findDropPosition.current?.(x, y) ?? {} });
 
   const change = (change: (cards: Card[]) => Card[]) => set({ ...board, cards: change(board.cards) });
   const reorder = (shown: string[]) => {
@@ -74,28 +77,28 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
     change((all) =>
       all.toSorted((left, right) => (rank.get(left.id) ?? ids.length) - (rank.get(right.id) ?? ids.length)),
     );
-    void act("reorder", { boardId: id, ids }).catch(report);
+    void boardAction("reorder", { boardId: id, ids }).catch(report);
   };
-  const place = (cards: Moved[]) => {
-    tell(cards);
+  const moveCards = (cards: MovedCard[]) => {
+    saveLater(cards);
     change((all) => [...all]);
   };
   const open = useCallback((card: string) => openBoard(id, card), [id]);
   useEffect(() => {
-    if (opened !== "newest") return;
-    newest.set(cards.at(-1)?.id ?? "");
+    if (openedCard !== "newest") return;
+    newestCard.set(cards.at(-1)?.id ?? "");
     openBoard(id);
-  }, [opened]);
-  const isEmpty = cards.length === 0 && arriving.length === 0;
+  }, [openedCard]);
+  const isEmpty = cards.length === 0 && pendingCards.length === 0;
   return (
-    <section className={css.board} aria-label={board.name} {...asBoard(id)}>
-      <Head board={board} count={cards.length} isEmpty={isEmpty} />
+    <section className={css.board} aria-label={board.name} {...boardDropTarget(id)}>
+      <BoardHeader board={board} count={cards.length} isEmpty={isEmpty} />
       {isEmpty ? (
-        <Empty
+        <EmptyState
           title={t("Drop something here", "Pusťte sem cokoli")}
           action={
             <>
-              <Add board={board} />
+              <AddMenu board={board} />
               <AskAgent board={board} />
             </>
           }
@@ -104,35 +107,35 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
             "Pictures, links and texts, from a folder or straight from a web page. Ctrl+V works too.",
             "Obrázky, odkazy i texty, ze složky nebo rovnou z webové stránky. Funguje i Ctrl+V.",
           )}
-        </Empty>
+        </EmptyState>
       ) : (
         <div className={css.scroller}>
           <Cards
             board={id}
             cards={cards}
             isFree={board.view === "collage"}
-            coming={arriving}
-            where={where}
+            pendingCards={pendingCards}
+            findDropPosition={findDropPosition}
             onOpen={open}
             onRemove={(card) => removeCard(id, card)}
             onReorder={reorder}
-            onPlace={place}
+            onPlace={moveCards}
           />
         </div>
       )}
-      {opened && opened !== "newest" && <CardDialog board={board} cards={cards} id={opened} />}
+      {openedCard && openedCard !== "newest" && <CardDialog board={board} cards={cards} id={openedCard} />}
     </section>
   );
 }
 
-export function BoardPage({ id, opened }: { id: string; opened?: string }) {
+export function BoardPage({ id, openedCard }: { id: string; openedCard?: string }) {
   const { value: board, problem, reload, set } = useBoard(id);
-  if (board) return <OpenBoard board={board} set={set} opened={opened} />;
+  if (board) return <OpenBoard board={board} set={set} openedCard={openedCard} />;
   if (problem !== undefined)
     return (
       <Page title={t("Boards", "Nástěnky")}>
         <Problem problem={problem} onRetry={reload} />
       </Page>
     );
-  return <Working label={t("Opening the board…", "Otevírá se nástěnka…")} />;
+  return <BusyIndicator label={t("Opening the board…", "Otevírá se nástěnka…")} />;
 }

@@ -1,20 +1,20 @@
 import { ArrowUpRight, Play } from "lucide-react";
 import { memo, useState } from "react";
-import { type Card, act, hostOf, smallPicture } from "../../bridge/boards";
-import { openLink } from "../../bridge/links";
-import { Button } from "../../parts/Button";
-import { Progress } from "../../parts/Progress";
+import { type Card, boardAction, hostOf, smallPictureUrl } from "../../bridge/boards";
+import { openLink } from "../../bridge/openLink";
+import { Button } from "../../components/Button";
+import { Progress } from "../../components/Progress";
 import { formatDate, t } from "../../texts";
 import css from "./boards.module.css";
 
 /** Returns a date such as "15 May". */
-function inWords(day: string): string {
+function formatDueDate(day: string): string {
   const date = new Date(`${day}T12:00`);
   const isThisYear = date.getFullYear() === new Date().getFullYear();
   return formatDate(date, { day: "numeric", month: "long", year: isThisYear ? undefined : "numeric" });
 }
 
-const sentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
+const endWithPeriod = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
 
 function Picture({ card }: { card: Card }) {
   const [isSeen, setSeen] = useState(true);
@@ -23,7 +23,7 @@ function Picture({ card }: { card: Card }) {
   if (!image || !isSeen) return name && <span className="only-spoken">{name}</span>;
   return (
     <img
-      src={smallPicture(image)}
+      src={smallPictureUrl(image)}
       alt={name}
       style={{ aspectRatio: `${width} / ${height}` }}
       loading="lazy"
@@ -35,7 +35,7 @@ function Picture({ card }: { card: Card }) {
 }
 
 /** Button that opens the page of a card. */
-export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
+export const OpenPageButton = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
   <button type="button" {...rest} className={css.way} title={url} onClick={() => openLink(url)}>
     {hostOf(url)}
     <ArrowUpRight aria-hidden />
@@ -46,33 +46,33 @@ export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
  * A picture that an agent has added by its address, not downloaded yet. Shows the whole address, since a download would
  * send any data that the agent has put into it.
  */
-export const Unloaded = ({ board, card: { id, url } }: { board: string; card: Card }) => (
+export const UnloadedPicture = ({ board, card: { id, url } }: { board: string; card: Card }) => (
   <div className={css.unloaded}>
     <span>{url}</span>
-    <Button size="small" onPress={() => act("loadPicture", { boardId: board, id })}>
+    <Button size="small" onPress={() => boardAction("loadPicture", { boardId: board, id })}>
       {t("Load the picture", "Načíst obrázek")}
     </Button>
   </div>
 );
 
-export const Stripes = ({ colours }: { colours: readonly string[] }) => (
+export const Stripes = ({ colors }: { colors: readonly string[] }) => (
   <span className={css.stripes}>
-    {colours.map((colour, index) => (
-      <i key={index} style={{ background: colour }} />
+    {colors.map((color, index) => (
+      <i key={index} style={{ background: color }} />
     ))}
   </span>
 );
 
 function Goal({ due, next, progress = 0, title = "" }: Card) {
   const facts = [
-    due ? t("By {0}", "Do {0}", inWords(due)) : "",
+    due ? t("By {0}", "Do {0}", formatDueDate(due)) : "",
     next ? t("Next step: {0}", "Další krok: {0}", next) : "",
   ].filter(Boolean);
   return (
     <>
       <strong>{title}</strong>
       <Progress label={title} value={progress / 100} />
-      {facts.length > 0 && <small>{facts.map(sentence).join(" ")}</small>}
+      {facts.length > 0 && <small>{facts.map(endWithPeriod).join(" ")}</small>}
     </>
   );
 }
@@ -113,7 +113,7 @@ function Content({ card }: { card: Card }) {
     case "colors":
       return (
         <>
-          <Stripes colours={card.colors ?? []} />
+          <Stripes colors={card.colors ?? []} />
           {title ? <small>{title}</small> : <span className="only-spoken">{t("Colours", "Barvy")}</span>}
         </>
       );
@@ -141,7 +141,7 @@ interface Props {
 
 export const CardOnBoard = memo(function CardOnBoard({ board, card, free, reachable, onOpen }: Props) {
   const sorted = [card.area, ...(card.tags ?? [])].filter(Boolean).join(" · ");
-  const hasWay = (card.kind === "link" || card.kind === "video") && card.url;
+  const hasPage = (card.kind === "link" || card.kind === "video") && card.url;
   return (
     <li data-id={card.id} data-kind={card.kind} className={css.card}>
       <button
@@ -154,8 +154,8 @@ export const CardOnBoard = memo(function CardOnBoard({ board, card, free, reacha
         <Content card={card} />
         {sorted && <small>{sorted}</small>}
       </button>
-      {hasWay && !card.unloaded && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
-      {card.unloaded && <Unloaded board={board} card={card} />}
+      {hasPage && !card.unloaded && <OpenPageButton url={card.url!} tabIndex={reachable ? 0 : -1} />}
+      {card.unloaded && <UnloadedPicture board={board} card={card} />}
       {free && <span data-corner aria-hidden />}
     </li>
   );

@@ -1,20 +1,20 @@
 import { ChevronLeft, ChevronRight, FolderInput, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
-import { type Board, type Card, type Kind, act, largePicture, useBoards } from "../../bridge/boards";
+import { type Board, type Card, type CardKind, boardAction, largePictureUrl, useBoards } from "../../bridge/boards";
 import { useUnsaved } from "../../bridge/drafts";
-import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { giveUp } from "../../parts/giveUp";
-import { useAttempt } from "../../parts/useAttempt";
-import { inShort, t } from "../../texts";
-import { newest } from "./adding";
-import { Unloaded } from "./Card";
-import { Fields } from "./Fields";
+import { Button, IconButton } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { discardUnsaved } from "../../components/discardUnsaved";
+import { useAttempt } from "../../components/useAttempt";
+import { truncate, t } from "../../texts";
+import { newestCard } from "./addToBoard";
+import { UnloadedPicture } from "./Card";
+import { CardFields } from "./CardFields";
 import { kindNames } from "./kinds";
-import { openBoard } from "./places";
-import { removeCard } from "./removing";
+import { openBoard } from "./navigation";
+import { removeCard } from "./removedCards";
 import css from "./boards.module.css";
 
 interface MoveProps {
@@ -30,7 +30,7 @@ function MoveTo({ board, card, isSmall, save }: MoveProps) {
   if (others.length === 0) return null;
   const move = async (to: string) => {
     await save();
-    await act("moveCard", { boardId: board.id, to, id: card });
+    await boardAction("moveCard", { boardId: board.id, to, id: card });
     openBoard(board.id);
   };
   const label = t("Move to another board", "Přesunout na jinou nástěnku");
@@ -58,7 +58,7 @@ interface Props {
 export function CardDialog({ board, cards, id }: Props) {
   const at = cards.findIndex((card) => card.id === id);
   const card = cards[at];
-  const { draft, changes, change, forget } = useUnsaved(`boards/${board.id}/${id}`, card ?? ({} as Card), true);
+  const { draft, changes, change, discard } = useUnsaved(`boards/${board.id}/${id}`, card ?? ({} as Card), true);
   const { busy, problem, attempt } = useAttempt();
   /** Closes the dialog and focuses the card that was viewed last. */
   const close = (at = id) => {
@@ -74,37 +74,42 @@ export function CardDialog({ board, cards, id }: Props) {
   // A link in an agent's note can lead to a deleted card.
   useEffect(() => {
     if (card) return;
-    forget();
+    discard();
     close();
   }, [card]);
   if (!card) return null;
 
   const save = async () => {
-    if (Object.keys(changes).length > 0) await act("saveCard", { boardId: board.id, card: { id, ...changes } });
-    forget(changes);
+    if (Object.keys(changes).length > 0) await boardAction("saveCard", { boardId: board.id, card: { id, ...changes } });
+    discard(changes);
   };
-  const saveAnd = (goOn: () => void) => attempt(() => save().then(goOn));
-  const go = (step: number) => saveAnd(() => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id));
-  const finish = () => saveAnd(() => close());
-  const steer = (event: KeyboardEvent) => {
+  const saveThen = (next: () => void) => attempt(() => save().then(next));
+  const openNeighbor = (step: number) =>
+    saveThen(() => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id));
+  const saveAndClose = () => saveThen(() => close());
+  const handleArrowKeys = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!step || event.altKey || (event.target as HTMLElement).closest("input, textarea, [role=menu]")) return;
     event.preventDefault();
-    go(step);
+    openNeighbor(step);
   };
   return (
-    <div onKeyDown={steer}>
+    <div onKeyDown={handleArrowKeys}>
       <Dialog
         wide={Boolean(card.image)}
         title={kindNames[card.kind]()}
         // After a failed save, the dialog can still be closed. The changes are kept for the next time.
-        onClose={() => (problem === undefined ? finish() : close())}
-        onSubmit={finish}
+        onClose={() => (problem === undefined ? saveAndClose() : close())}
+        onSubmit={saveAndClose}
         footer={
           <>
             <span className={css.steps}>
-              <IconButton icon={ChevronLeft} label={t("Previous card", "Předchozí karta")} onPress={() => go(-1)} />
-              <IconButton icon={ChevronRight} label={t("Next card", "Další karta")} onPress={() => go(1)} />
+              <IconButton
+                icon={ChevronLeft}
+                label={t("Previous card", "Předchozí karta")}
+                onPress={() => openNeighbor(-1)}
+              />
+              <IconButton icon={ChevronRight} label={t("Next card", "Další karta")} onPress={() => openNeighbor(1)} />
             </span>
             <Button tone="quiet" icon={Trash2} onPress={remove}>
               {t("Remove", "Odebrat")}
@@ -120,7 +125,7 @@ export function CardDialog({ board, cards, id }: Props) {
           key={id}
           ref={content}
           role="region"
-          aria-label={inShort(card.title || card.note || "") || kindNames[card.kind]()}
+          aria-label={truncate(card.title || card.note || "") || kindNames[card.kind]()}
           className={css.opened}
           data-picture={Boolean(card.image) || undefined}
           tabIndex={-1}
@@ -130,7 +135,7 @@ export function CardDialog({ board, cards, id }: Props) {
             <figure>
               <img
                 key={card.image}
-                src={largePicture(card.image)}
+                src={largePictureUrl(card.image)}
                 alt={card.title || card.note || t("Picture", "Obrázek")}
                 style={{ aspectRatio: `${card.width ?? 4} / ${card.height ?? 3}` }}
               />
@@ -138,8 +143,8 @@ export function CardDialog({ board, cards, id }: Props) {
           )}
           <div>
             {problem !== undefined && <Problem problem={problem} />}
-            <Fields card={draft} palette={board.palette} onChange={change} />
-            {card.unloaded && <Unloaded board={board.id} card={card} />}
+            <CardFields card={draft} palette={board.palette} onChange={change} />
+            {card.unloaded && <UnloadedPicture board={board.id} card={card} />}
           </div>
         </div>
       </Dialog>
@@ -149,27 +154,27 @@ export function CardDialog({ board, cards, id }: Props) {
 
 interface NewProps {
   board: Board;
-  kind: Kind;
+  kind: CardKind;
   onOpen: () => void;
   onClose: () => void;
 }
 
 /** Form for a new card, which is added to the board when saved. */
 export function NewCard({ board, kind, onOpen, onClose }: NewProps) {
-  const place = `boards/${board.id}/new/${kind}`;
+  const draftKey = `boards/${board.id}/new/${kind}`;
   const first: Card = { id: "", kind, ...(kind === "colors" && { colors: board.palette }) };
-  const { draft, change, forget } = useUnsaved(place, first);
+  const { draft, change, discard } = useUnsaved(draftKey, first);
   const { busy, problem, attempt } = useAttempt();
   const add = () =>
     attempt(async () => {
-      newest.set((await act("saveCard", { boardId: board.id, card: draft })).id);
-      forget();
+      newestCard.set((await boardAction("saveCard", { boardId: board.id, card: draft })).id);
+      discard();
       onClose();
     });
   return (
     <Dialog
       title={kindNames[kind]()}
-      onClose={() => (giveUp(place, onOpen), onClose())}
+      onClose={() => (discardUnsaved(draftKey, onOpen), onClose())}
       onSubmit={add}
       footer={
         <Button tone="main" type="submit" busy={busy}>
@@ -178,7 +183,7 @@ export function NewCard({ board, kind, onOpen, onClose }: NewProps) {
       }
     >
       {problem !== undefined && <Problem problem={problem} />}
-      <Fields card={draft} palette={board.palette} onChange={change} />
+      <CardFields card={draft} palette={board.palette} onChange={change} />
     </Dialog>
   );
 }

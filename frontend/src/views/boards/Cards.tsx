@@ -7,19 +7,19 @@ import {
   useRef,
   useState,
 } from "react";
-import type { Card, Place } from "../../bridge/boards";
+import type { Card, CardPosition } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
 import { t } from "../../texts";
-import { type Fallen, newest } from "./adding";
+import { type DropPosition, newestCard } from "./addToBoard";
 import { CardOnBoard } from "./Card";
-import { type Spot, indexAt, nextTo, placeAt, widthOf } from "./placement";
+import { type Spot, dropIndexAt, findNeighbor, toPosition, widthOf } from "./placement";
 import { useArrangement } from "./useArrangement";
-import { useCarrying } from "./useCarrying";
+import { useCardDrag } from "./useCardDrag";
 import css from "./boards.module.css";
 
-export type Moved = { id: string } & Place;
+export type MovedCard = { id: string } & CardPosition;
 /** Converts window coordinates to a position among the cards. */
-export type Where = (x: number, y: number) => Fallen;
+export type FindDropPosition = (x: number, y: number) => DropPosition;
 
 interface Props {
   board: string;
@@ -27,15 +27,15 @@ interface Props {
   /** Shows the cards where the user has placed them, if the board is wide enough. */
   isFree: boolean;
   /** Placeholders of cards that are being added. */
-  coming: readonly (Fallen & { id: string; element: ReactNode })[];
-  where: RefObject<Where | undefined>;
+  pendingCards: readonly (DropPosition & { id: string; element: ReactNode })[];
+  findDropPosition: RefObject<FindDropPosition | undefined>;
   onOpen: (id: string) => void;
   onRemove: (id: string) => void;
   onReorder: (ids: string[]) => void;
-  onPlace: (moved: Moved[]) => void;
+  onPlace: (moved: MovedCard[]) => void;
 }
 
-const placeOf = ({ x, y, w, rot = 0, boardWidth }: Card): Place | undefined =>
+const positionOf = ({ x, y, w, rot = 0, boardWidth }: Card): CardPosition | undefined =>
   x === undefined || y === undefined || w === undefined ? undefined : { x, y, w, rot, boardWidth };
 
 /** Returns the card's rotation in degrees. Pictures have a slight one by default, derived from their id. */
@@ -52,42 +52,52 @@ const steps: Record<string, Partial<Spot>> = {
 };
 
 /** The cards of a board. They are moved by dragging, or with Alt and the arrow keys. */
-export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
+export function Cards({
+  board,
+  cards,
+  isFree,
+  pendingCards,
+  findDropPosition,
+  onOpen,
+  onRemove,
+  onReorder,
+  onPlace,
+}: Props) {
   const [reachable, setReachable] = useState("");
   const byId = new Map(cards.map((card) => [card.id, card]));
-  const comingBefore = (id?: string) =>
-    coming.filter(({ before }) => (before && byId.has(before) ? before : undefined) === id).map(({ id }) => id);
-  const ids = [...cards.flatMap(({ id }) => [...comingBefore(id), id]), ...comingBefore()];
+  const pendingBefore = (id?: string) =>
+    pendingCards.filter(({ before }) => (before && byId.has(before) ? before : undefined) === id).map(({ id }) => id);
+  const ids = [...cards.flatMap(({ id }) => [...pendingBefore(id), id]), ...pendingBefore()];
 
-  const onTheWay = new Map(coming.map((one) => [one.id, one]));
-  const freePlace = (id: string) => {
+  const pendingById = new Map(pendingCards.map((one) => [one.id, one]));
+  const findPosition = (id: string) => {
     const card = byId.get(id);
-    return card ? placeOf(card) : onTheWay.get(id)?.place;
+    return card ? positionOf(card) : pendingById.get(id)?.position;
   };
-  const arrangement = useArrangement(ids, isFree, freePlace, (id) => (byId.has(id) ? tiltOf(byId.get(id)!) : 0), [
+  const arrangement = useArrangement(ids, isFree, findPosition, (id) => (byId.has(id) ? tiltOf(byId.get(id)!) : 0), [
     cards,
-    coming,
+    pendingCards,
   ]);
   const { list, width, free, elementOf, spotOf } = arrangement;
 
   const reorder = (order: readonly string[]) => onReorder(order.filter((id) => byId.has(id)));
   /** Places a card. Cards that are still in columns get their current position, so that moving one moves no other. */
-  const put = (id: string, spot: Spot) => {
-    const places = cards.flatMap((card) => {
-      if (card.id !== id && placeOf(card)) return [];
-      const place = placeAt(card.id === id ? spot : spotOf(card.id), width, tiltOf(card));
-      return place ? [{ id: card.id, ...place }] : [];
+  const moveCard = (id: string, spot: Spot) => {
+    const positions = cards.flatMap((card) => {
+      if (card.id !== id && positionOf(card)) return [];
+      const position = toPosition(card.id === id ? spot : spotOf(card.id), width, tiltOf(card));
+      return position ? [{ id: card.id, ...position }] : [];
     });
-    onPlace(places);
+    onPlace(positions);
   };
-  const carrying = useCarrying(arrangement, { free, order: ids, onOrder: reorder, onPut: put });
+  const dragHandlers = useCardDrag(arrangement, { free, order: ids, onOrder: reorder, onMove: moveCard });
 
-  where.current = (clientX, clientY) => {
+  findDropPosition.current = (clientX, clientY) => {
     const { left, top } = list.current!.getBoundingClientRect();
     const [x, y] = [clientX - left, clientY - top];
     const own = widthOf(undefined, width);
-    if (free) return { place: placeAt({ left: x - own / 2, top: y - own / 3, width: own, height: 0 }, width) };
-    const at = indexAt(
+    if (free) return { position: toPosition({ left: x - own / 2, top: y - own / 3, width: own, height: 0 }, width) };
+    const at = dropIndexAt(
       cards.map(({ id }) => spotOf(id)),
       x,
       y,
@@ -95,7 +105,7 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
     return { before: at === undefined ? undefined : cards[at]?.id };
   };
 
-  const added = useStore(newest);
+  const added = useStore(newestCard);
   const revealed = useRef(added);
   useEffect(() => {
     const element = added !== revealed.current && elementOf(added);
@@ -111,7 +121,7 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
     moved.current = undefined;
   });
 
-  const steer = (event: KeyboardEvent<HTMLUListElement>) => {
+  const handleKeys = (event: KeyboardEvent<HTMLUListElement>) => {
     const step = steps[event.key];
     const id = (event.target as HTMLElement).closest("[data-card]")?.parentElement!.dataset.id;
     const order = cards.map((card) => card.id);
@@ -126,11 +136,11 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
       event.preventDefault();
       const { left, top, width: own, height, pushed = 0 } = spotOf(id);
       const by = (name: keyof Spot) => (step[name] ?? 0) * width;
-      return put(id, { left: left + by("left"), top: top - pushed + by("top"), width: own + by("width"), height });
+      return moveCard(id, { left: left + by("left"), top: top - pushed + by("top"), width: own + by("width"), height });
     }
     if (!event.key.startsWith("Arrow")) return;
     event.preventDefault();
-    const next = order[nextTo(order.map(spotOf), at, event.key)];
+    const next = order[findNeighbor(order.map(spotOf), at, event.key)];
     if (!next) return;
     if (!event.altKey) return elementOf(next)?.querySelector("button")?.focus();
     moved.current = id;
@@ -138,7 +148,7 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
     onReorder(others.toSpliced(order.indexOf(next), 0, id));
   };
 
-  const stop = byId.has(reachable) ? reachable : cards[0]?.id;
+  const tabStop = byId.has(reachable) ? reachable : cards[0]?.id;
   return (
     <ul
       ref={list}
@@ -146,10 +156,10 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
       aria-label={t("Cards", "Karty")}
       className={css.cards}
       data-free={free || undefined}
-      {...carrying}
+      {...dragHandlers}
       // The first movement of a fast drag can already end outside of the list.
-      onPointerLeave={carrying.onPointerMove}
-      onKeyDown={steer}
+      onPointerLeave={dragHandlers.onPointerMove}
+      onKeyDown={handleKeys}
       onFocus={({ target }) => {
         const id = target.closest<HTMLElement>("[data-id]")?.dataset.id;
         if (id) setReachable(id);
@@ -158,10 +168,12 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
       {ids.map((id) => {
         const card = byId.get(id);
         if (card)
-          return <CardOnBoard key={id} board={board} card={card} free={free} reachable={id === stop} onOpen={onOpen} />;
+          return (
+            <CardOnBoard key={id} board={board} card={card} free={free} reachable={id === tabStop} onOpen={onOpen} />
+          );
         return (
           <li key={id} data-id={id} data-kind="coming" className={css.card}>
-            {onTheWay.get(id)?.element}
+            {pendingById.get(id)?.element}
           </li>
         );
       })}

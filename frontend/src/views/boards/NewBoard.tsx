@@ -1,14 +1,14 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
-import { act } from "../../bridge/boards";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { useAttempt } from "../../parts/useAttempt";
+import { boardAction } from "../../bridge/boards";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { useAttempt } from "../../components/useAttempt";
 import { formatList, t } from "../../texts";
-import { openBoard } from "./places";
+import { openBoard } from "./navigation";
 import { templates } from "./templates";
 
 interface Props {
@@ -26,7 +26,7 @@ export function NewBoard({ project, size }: Props) {
   const create = () =>
     attempt(async () => {
       const template = templates().find(({ id }) => id === chosen);
-      const { id } = await act("saveBoard", {
+      const { id } = await boardAction("saveBoard", {
         name,
         projectIds: project ? [project] : [],
         ...(template && { template: template.id, cards: template.cards }),

@@ -1,19 +1,19 @@
 import { X } from "lucide-react";
-import { type Board, act } from "../../bridge/boards";
+import { type Board, boardAction } from "../../bridge/boards";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
-import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextArea, TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { giveUp } from "../../parts/giveUp";
-import { agentOption, projectOption } from "../../parts/options";
-import { useAttempt } from "../../parts/useAttempt";
+import { Avatar } from "../../components/Avatar";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextArea, TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { discardUnsaved } from "../../components/discardUnsaved";
+import { agentOption, projectOption } from "../../components/options";
+import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
-import { offerCard } from "../reception/day";
+import { updateCardSetting } from "../reception/day";
 import css from "./boards.module.css";
 
 interface AgentsProps {
@@ -21,7 +21,7 @@ interface AgentsProps {
   onChange: (ids: string[]) => void;
 }
 
-function Agents({ chosen, onChange }: AgentsProps) {
+function AgentPicker({ chosen, onChange }: AgentsProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const others = agents.filter(({ id }) => !chosen.includes(id));
   return (
@@ -62,21 +62,21 @@ interface Props {
 /** Form for a board's name, style and project, and the agents that know it. */
 export function StyleDialog({ board, onOpen, onClose }: Props) {
   const { id, daily = false } = board;
-  const place = `boards/${id}/style`;
-  const { draft, changes, change, forget } = useUnsaved(place, board);
+  const draftKey = `boards/${id}/style`;
+  const { draft, changes, change, discard } = useUnsaved(draftKey, board);
   const projects = useWorkspace(({ projects }) => projects);
   const { busy, problem, attempt } = useAttempt();
   const save = () =>
     attempt(async () => {
-      await act("saveBoard", { id, ...changes });
-      forget(changes);
-      if ((changes.daily ?? daily) !== daily) await offerCard();
+      await boardAction("saveBoard", { id, ...changes });
+      discard(changes);
+      if ((changes.daily ?? daily) !== daily) await updateCardSetting();
       onClose();
     });
   return (
     <Dialog
       title={t("Name and style", "Název a styl")}
-      onClose={() => (giveUp(place, onOpen), onClose())}
+      onClose={() => (discardUnsaved(draftKey, onOpen), onClose())}
       onSubmit={save}
       footer={
         <Button tone="main" type="submit" busy={busy}>
@@ -103,7 +103,7 @@ export function StyleDialog({ board, onOpen, onClose }: Props) {
           onChange={(project) => change({ projectIds: project ? [project] : [] })}
         />
       )}
-      <Agents chosen={draft.agentIds} onChange={(agentIds) => change({ agentIds })} />
+      <AgentPicker chosen={draft.agentIds} onChange={(agentIds) => change({ agentIds })} />
       <Toggle
         label={t("One card a day in the Reception", "Jedna karta denně v Recepci")}
         checked={draft.daily ?? false}

@@ -1,31 +1,31 @@
 import { Images } from "lucide-react";
-import { type Summary, smallPicture } from "../../bridge/boards";
+import { type BoardSummary, smallPictureUrl } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
-import { address } from "../../frame/place";
+import { linkTo } from "../../frame/route";
 import { counted, t } from "../../texts";
 import { Stripes } from "./Card";
-import { removed } from "./removing";
-import { asBoard } from "./useThrowing";
+import { removedCards } from "./removedCards";
+import { boardDropTarget } from "./useBoardDrop";
 import css from "./boards.module.css";
 
-export const cardsIn = (count: number) =>
+export const cardsText = (count: number) =>
   count === 0
     ? t("Empty", "Prázdná")
     : counted(count, ["{0} card", "{0} cards"], ["{0} karta", "{0} karty", "{0} karet"]);
 
 /** Cover of a board: its first pictures, or else its colors. */
-function Cover({ covers, colors }: Summary) {
+function Cover({ covers, colors }: BoardSummary) {
   const pictures = covers.filter((cover) => cover !== null);
   if (pictures.length > 0)
     return (
       <span className={css.covers}>
         {pictures.map((picture, index) => (
-          <img key={index} src={smallPicture(picture)} alt="" decoding="async" draggable={false} />
+          <img key={index} src={smallPictureUrl(picture)} alt="" decoding="async" draggable={false} />
         ))}
       </span>
     );
-  if (colors?.length) return <Stripes colours={colors} />;
+  if (colors?.length) return <Stripes colors={colors} />;
   return (
     <span className={css.plain}>
       <Images aria-hidden />
@@ -33,22 +33,25 @@ function Cover({ covers, colors }: Summary) {
   );
 }
 
-function Tile({ board, withProject }: { board: Summary; withProject: boolean }) {
-  const leaving = useStore(removed, (all) => all.filter((one) => one.board === board.id && !one.isDone).length);
+function Tile({ board, withProject }: { board: BoardSummary; withProject: boolean }) {
+  const removedCount = useStore(
+    removedCards,
+    (all) => all.filter((one) => one.board === board.id && !one.isDone).length,
+  );
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === board.projectIds[0])?.name);
   return (
-    <li {...asBoard(board.id)}>
-      <a href={address("projects", "boards", board.id)} draggable={false}>
+    <li {...boardDropTarget(board.id)}>
+      <a href={linkTo("projects", "boards", board.id)} draggable={false}>
         <Cover {...board} />
         <strong>{board.name}</strong>
-        <small>{[cardsIn(board.count - leaving), withProject && project].filter(Boolean).join(" · ")}</small>
+        <small>{[cardsText(board.count - removedCount), withProject && project].filter(Boolean).join(" · ")}</small>
       </a>
     </li>
   );
 }
 
 interface Props {
-  boards: readonly Summary[];
+  boards: readonly BoardSummary[];
   /** Smaller tiles, for a project's page. */
   small?: boolean;
 }

@@ -4,5 +4,5 @@ import { BoardPage } from "./BoardPage";
 
 /** `#/projects/boards` shows all boards, `…/boards/ID` one board, `…/boards/ID/CARD` one with a card open. */
 export default function Boards({ rest: [board, card] }: ViewProps) {
-  return board ? <BoardPage key={board} id={board} opened={card} /> : <AllBoards />;
+  return board ? <BoardPage key={board} id={board} openedCard={card} /> : <AllBoards />;
 }

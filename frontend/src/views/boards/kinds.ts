@@ -1,7 +1,7 @@
-import type { Kind } from "../../bridge/boards";
+import type { CardKind } from "../../bridge/boards";
 import { t } from "../../texts";
 
-export const kindNames: Record<Kind, () => string> = {
+export const kindNames: Record<CardKind, () => string> = {
   image: () => t("Picture", "Obrázek"),
   video: () => t("Video", "Video"),
   link: () => t("Link", "Odkaz"),

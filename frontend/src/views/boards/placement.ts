@@ -1,4 +1,4 @@
-import type { Place } from "../../bridge/boards";
+import type { CardPosition } from "../../bridge/boards";
 
 /** Position and size of a card in pixels, relative to the top left of the list. */
 export interface Spot {
@@ -11,46 +11,48 @@ export interface Spot {
 }
 
 export const gap = 14;
-const usualWidth = 250;
+const defaultCardWidth = 250;
 /** Height of a board with free placement, as a multiple of its width. */
 const height = 10;
 
 function columnsIn(width: number) {
-  const count = Math.max(1, Math.round(width / usualWidth));
+  const count = Math.max(1, Math.round(width / defaultCardWidth));
   return { count, width: (width - gap * (count - 1)) / count };
 }
 
-export const widthOf = (place: Place | undefined, width: number) =>
-  place ? (place.w / 100) * width : columnsIn(width).width;
+export const widthOf = (position: CardPosition | undefined, width: number) =>
+  position ? (position.w / 100) * width : columnsIn(width).width;
 
 /** Board width in a window of the usual size, in pixels. Assumed for places saved without one. */
-const usualBoard = 1150;
+const defaultBoardWidth = 1150;
 /** Board widths are rounded down to a multiple of this, since texts need the same room on boards of similar width. */
 const step = 50;
 
 /** Returns the width of the board on which the user has placed the card. */
-export const boardOf = ({ boardWidth = usualBoard }: Place) => boardWidth;
+export const originalBoardWidth = ({ boardWidth = defaultBoardWidth }: CardPosition) => boardWidth;
 
 /** A card to arrange, with its height here and on boards of other widths. */
-interface Lying {
+interface CardToArrange {
   height: number;
   heightOn?: (boardWidth: number) => number;
-  place?: Place;
+  position?: CardPosition;
 }
 
 /**
  * Moves cards down where texts above them need more room than on the board on which the user placed them, so that they
  * don't start to overlap.
  */
-function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
-  const lying = spots
+function resolveOverlaps(spots: readonly (Spot | undefined)[], cards: readonly CardToArrange[]) {
+  const placedCards = spots
     .flatMap((spot, index) => {
-      const { heightOn, place } = cards[index]!;
-      return spot ? { spot, own: spot.top, board: boardOf(place!), heightOn: heightOn ?? (() => spot.height) } : [];
+      const { heightOn, position } = cards[index]!;
+      return spot
+        ? { spot, own: spot.top, board: originalBoardWidth(position!), heightOn: heightOn ?? (() => spot.height) }
+        : [];
     })
     .sort((left, right) => left.own - right.own);
-  for (const { spot, own, board } of lying)
-    for (const above of lying) {
+  for (const { spot, own, board } of placedCards)
+    for (const above of placedCards) {
       const room = own - above.own - above.heightOn(Math.min(board, above.board));
       const isBeside = spot.left >= above.spot.left + above.spot.width || above.spot.left >= spot.left + spot.width;
       const top = above.spot.top + above.spot.height + Math.min(gap, Math.max(0, room));
@@ -65,17 +67,17 @@ function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
  * Arranges the cards. Those with a place stay there. The others follow below in columns, each in the shortest one, so
  * that they read from the top left.
  */
-export function arrange(cards: readonly Lying[], width: number): Spot[] {
+export function arrange(cards: readonly CardToArrange[], width: number): Spot[] {
   const placed = cards.map(
-    ({ height: own, place }): Spot | undefined =>
-      place && {
-        left: (place.x / 100) * width,
-        top: (place.y / 100) * height * width,
-        width: widthOf(place, width),
+    ({ height: own, position }): Spot | undefined =>
+      position && {
+        left: (position.x / 100) * width,
+        top: (position.y / 100) * height * width,
+        width: widthOf(position, width),
         height: own,
       },
   );
-  push(placed, cards);
+  resolveOverlaps(placed, cards);
   const lowest = Math.max(0, ...placed.map((spot) => (spot ? spot.top + spot.height + gap : 0)));
   const columns = columnsIn(width);
   const bottoms = new Array<number>(columns.count).fill(lowest);
@@ -89,7 +91,7 @@ export function arrange(cards: readonly Lying[], width: number): Spot[] {
 }
 
 /** Converts a position back to a place for arrange(). Returns undefined below the end of the board. */
-export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0): Place | undefined {
+export function toPosition({ left, top, width: own }: Spot, width: number, rot = 0): CardPosition | undefined {
   const y = (top / (height * width)) * 100;
   const w = (own / width) * 100;
   if (y > 100) return undefined;
@@ -100,7 +102,7 @@ export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0)
 const middle = ({ left, top, width, height }: Spot) => ({ x: left + width / 2, y: top + height / 2 });
 
 /** Returns the index of the nearest card in the direction of an arrow key, -1 if there is none. */
-export function nextTo(spots: readonly Spot[], from: number, key: string): number {
+export function findNeighbor(spots: readonly Spot[], from: number, key: string): number {
   const at = middle(spots[from]!);
   let nearest = -1;
   let least = Infinity;
@@ -123,7 +125,7 @@ export function nextTo(spots: readonly Spot[], from: number, key: string): numbe
  * Returns the index that a card gets when it is dropped at this point: that of the card there, or `spots.length` below
  * all cards. Undefined if the point is on no card but above one.
  */
-export function indexAt(spots: readonly Spot[], x: number, y: number): number | undefined {
+export function dropIndexAt(spots: readonly Spot[], x: number, y: number): number | undefined {
   // Half of the gap around a card belongs to it.
   const isAcross = ({ left, width }: Spot) => x >= left - gap / 2 && x <= left + width + gap / 2;
   const over = spots.findIndex(

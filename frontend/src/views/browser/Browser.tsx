@@ -18,57 +18,65 @@ import { useSteps } from "../../bridge/live";
 import type { Agent, Task } from "../../bridge/records";
 import { stopRun } from "../../bridge/runs";
 import { useWholeRun } from "../../bridge/wholeRuns";
-import { Symbol } from "../../design/Symbol";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { TextField } from "../../parts/Field";
-import { FileChip } from "../../parts/FileChip";
-import { Menu } from "../../parts/Menu";
-import { Working } from "../../parts/Progress";
-import { notify, report } from "../../parts/Toast";
-import { tell } from "../../parts/Told";
-import { begin } from "../../parts/focus";
-import { openFile, showFile } from "../../parts/madeFiles";
+import { BrandSymbol } from "../../design/BrandSymbol";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { TextField } from "../../components/Field";
+import { FileChip } from "../../components/FileChip";
+import { Menu } from "../../components/Menu";
+import { BusyIndicator } from "../../components/Progress";
+import { notify, report } from "../../components/Toast";
+import { announce } from "../../components/Announcer";
+import { focusPageStart } from "../../components/focus";
+import { openFile, revealFile } from "../../components/outputFiles";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { Asked } from "./Asked";
+import { PageQuestion } from "./PageQuestion";
 import { Screen } from "./Screen";
-import { type Tab, type Tabs, addressOf, pane, shownAddress, useTabs } from "./browser";
+import { type Tab, type Tabs, toUrl, browserAction, displayUrl, useTabs } from "./browser";
 import css from "./browser.module.css";
-import { useShown } from "./useShown";
+import { useBrowserSession } from "./useBrowserSession";
 
 interface Props {
   agent: Agent;
   /** The latest run of this chat. */
   run: Task | undefined;
-  onGoOn: (run: Task) => unknown;
+  onContinue: (run: Task) => unknown;
   onClose: () => void;
   /** Set in a narrow window, where the browser replaces the chat. */
   onChat?: () => void;
 }
 
-const mostTabs = 8;
+const maxTabs = 8;
 
 /** Returns the URL of the page in the tab, empty for a blank tab. */
 const webAddress = (tab?: Tab) => (tab && /^https?:/.test(tab.url) ? tab.url : "");
 
-function Address({ url, agentId, field }: { url: string; agentId: string; field: RefObject<HTMLInputElement | null> }) {
+function AddressBar({
+  url,
+  agentId,
+  field,
+}: {
+  url: string;
+  agentId: string;
+  field: RefObject<HTMLInputElement | null>;
+}) {
   const [typed, setTyped] = useState<string>();
-  const go = async () => {
+  const openTyped = async () => {
     const text = typed?.trim();
     setTyped(undefined);
     field.current?.blur();
-    if (text) await pane("navigate", agentId, { url: addressOf(text) });
+    if (text) await browserAction("navigate", agentId, { url: toUrl(text) });
   };
   return (
-    <form className={css.address} onSubmit={(event) => (event.preventDefault(), void go().catch(report))}>
+    <form className={css.address} onSubmit={(event) => (event.preventDefault(), void openTyped().catch(report))}>
       <TextField
-        quiet
+        hideLabel
         ref={field}
         label={t("Address, or what to search for", "Adresa, nebo co hledat")}
         placeholder={t("Address, or what to search for", "Adresa, nebo co hledat")}
         spellCheck={false}
-        value={typed ?? shownAddress(url)}
+        value={typed ?? displayUrl(url)}
         onChange={setTyped}
         // The first click selects the whole address. This keeps WebKit from placing the cursor in it afterwards.
         onMouseDown={(event) => {
@@ -86,10 +94,10 @@ function Address({ url, agentId, field }: { url: string; agentId: string; field:
 
 function TabRow({ tabs, agentId }: { tabs: Tab[]; agentId: string }) {
   const row = useRef<HTMLDivElement>(null);
-  const front = tabs.find(({ active }) => active)?.id;
+  const activeTab = tabs.find(({ active }) => active)?.id;
   useEffect(() => {
     row.current?.querySelector("[data-chosen]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [front]);
+  }, [activeTab]);
   if (tabs.length < 2) return null;
   return (
     <div ref={row} className={css.tabs}>
@@ -100,7 +108,7 @@ function TabRow({ tabs, agentId }: { tabs: Tab[]; agentId: string }) {
             <button
               type="button"
               aria-pressed={active}
-              onClick={() => void pane("selectTab", agentId, { tab: id }).catch(report)}
+              onClick={() => void browserAction("selectTab", agentId, { tab: id }).catch(report)}
             >
               <Globe aria-hidden />
               <span>{name}</span>
@@ -109,7 +117,7 @@ function TabRow({ tabs, agentId }: { tabs: Tab[]; agentId: string }) {
               size="small"
               icon={X}
               label={t("Close {0}", "Zavřít {0}", name)}
-              onPress={() => pane("closeTab", agentId, { tab: id })}
+              onPress={() => browserAction("closeTab", agentId, { tab: id })}
             />
           </span>
         );
@@ -118,9 +126,9 @@ function TabRow({ tabs, agentId }: { tabs: Tab[]; agentId: string }) {
   );
 }
 
-function Missing({ agent }: { agent: Agent }) {
+function MissingBrowser({ agent }: { agent: Agent }) {
   return (
-    <Empty
+    <EmptyState
       title={t("{0} needs Chromium for web pages", "{0} potřebuje pro webové stránky Chromium", agent.name)}
       action={
         <Button
@@ -136,18 +144,18 @@ function Missing({ agent }: { agent: Agent }) {
         "It's a free browser (81 MB). A terminal opens and asks for your password; then the page appears here by itself.",
         "Je to bezplatný prohlížeč, 81 MB. Otevře se terminál a zeptá se na vaše heslo; stránka se tu pak objeví sama.",
       )}
-    </Empty>
+    </EmptyState>
   );
 }
 
-const idle = { id: "", activity: [], plan: [] } as unknown as Task;
+const noRun = { id: "", activity: [], plan: [] } as unknown as Task;
 
 /** Status line that tells whether the agent or the user controls the page. Its actions are in the chat, too. */
-function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
+function BrowserStatus({ agent, run, onContinue }: Pick<Props, "agent" | "run" | "onContinue">) {
   const [download, setDownload] = useState<string>();
-  const { activity } = useSteps(useWholeRun(run ?? idle));
-  const used = activity.some(({ browser }) => browser);
-  const works = run?.status === "running" && used;
+  const { activity } = useSteps(useWholeRun(run ?? noRun));
+  const hasUsedBrowser = activity.some(({ browser }) => browser);
+  const isWorking = run?.status === "running" && hasUsedBrowser;
   useEffect(
     () =>
       listen("quarn:browser-download", ({ agentId, path }) => {
@@ -158,15 +166,15 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
     [agent.id],
   );
   useEffect(() => {
-    if (works) setDownload(undefined);
-  }, [works]);
+    if (isWorking) setDownload(undefined);
+  }, [isWorking]);
   return (
-    <footer className={css.foot} data-works={works || undefined}>
-      {works && <Symbol size={18} working />}
+    <footer className={css.foot} data-works={isWorking || undefined}>
+      {isWorking && <BrandSymbol size={18} working />}
       <p role="status">
-        {works
+        {isWorking
           ? t("{0} is working on this page", "{0} pracuje na této stránce", agent.name)
-          : run?.status === "cancelled" && used
+          : run?.status === "cancelled" && hasUsedBrowser
             ? t("{0} has stopped. The page is yours.", "{0}: práce zastavena. Stránka je vaše.", agent.name)
             : t("The page is yours.", "Stránka je vaše.")}
       </p>
@@ -174,17 +182,17 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
         <FileChip
           path={download}
           onOpen={() => openFile(download)}
-          onShow={() => showFile(download)}
+          onShow={() => revealFile(download)}
           onRemove={() => setDownload(undefined)}
         />
       )}
-      {works && (
+      {isWorking && (
         <Button size="small" onPress={() => stopRun(run.id)}>
           {t("Take over", "Převzít")}
         </Button>
       )}
-      {run && used && run.status !== "running" && (
-        <Button size="small" tone={run.status === "completed" ? "normal" : "agent"} onPress={() => onGoOn(run)}>
+      {run && hasUsedBrowser && run.status !== "running" && (
+        <Button size="small" tone={run.status === "completed" ? "normal" : "agent"} onPress={() => onContinue(run)}>
           {t("Let {0} continue", "Ať {0} pokračuje", agent.name)}
         </Button>
       )}
@@ -193,19 +201,19 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
 }
 
 /** The browser of an agent, beside its chat. */
-export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
+export function Browser({ agent, run, onContinue, onClose, onChat }: Props) {
   const agentId = agent.id;
   const page = useRef<HTMLDivElement>(null);
   const address = useRef<HTMLInputElement>(null);
-  const shown = useShown(agentId, page);
+  const browser = useBrowserSession(agentId, page);
   const state: Tabs = useTabs(agentId) ?? { tabs: [], known: true };
   const { tabs, ways, question } = state;
-  const front = tabs.find(({ active }) => active);
-  const ended = shown.phase === "open" && tabs.length === 0;
-  const stands = shown.phase === "open" || shown.phase === "opening";
-  const full = tabs.length >= mostTabs;
+  const activeTab = tabs.find(({ active }) => active);
+  const isClosed = browser.phase === "open" && tabs.length === 0;
+  const isOpen = browser.phase === "open" || browser.phase === "opening";
+  const full = tabs.length >= maxTabs;
 
-  const act = (action: string, more?: object) => pane(action, agentId, more);
+  const act = (action: string, more?: object) => browserAction(action, agentId, more);
   const shortcuts: Record<string, () => unknown> = {
     F6: () => address.current?.focus(),
     "Mod+L": () => address.current?.focus(),
@@ -214,9 +222,9 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
     "Alt+ArrowLeft": () => act("back"),
     "Alt+ArrowRight": () => act("forward"),
     "Mod+T": () => act("newTab"),
-    "Mod+W": () => (tabs.length > 1 ? act("closeTab", { tab: front!.id }) : undefined),
+    "Mod+W": () => (tabs.length > 1 ? act("closeTab", { tab: activeTab!.id }) : undefined),
   };
-  const press = (keys: string) => {
+  const handleShortcut = (keys: string) => {
     const outcome = shortcuts[keys]?.();
     if (outcome instanceof Promise) outcome.catch(report);
     return keys in shortcuts;
@@ -224,14 +232,14 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
 
   const name = t("Browser of {0}", "Prohlížeč: {0}", agent.name);
   useEffect(() => {
-    if (onChat) begin(); // moves the focus here, since the button is hidden with the chat
-    tell(name);
+    if (onChat) focusPageStart(); // moves the focus here, since the button is hidden with the chat
+    announce(name);
   }, []);
   return (
     <section className={css.browser} aria-label={name}>
       <header className={css.head}>
         {onChat && <IconButton icon={MessageCircle} label={t("Back to the chat", "Zpět do chatu")} onPress={onChat} />}
-        {stands ? (
+        {isOpen ? (
           <>
             <IconButton icon={ArrowLeft} label={t("Back", "Zpět")} disabled={!ways?.back} onPress={() => act("back")} />
             <IconButton
@@ -241,7 +249,7 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
               onPress={() => act("forward")}
             />
             <IconButton icon={RotateCw} label={t("Reload", "Načíst znovu")} onPress={() => act("reload")} />
-            <Address url={front?.url ?? ""} agentId={agentId} field={address} />
+            <AddressBar url={activeTab?.url ?? ""} agentId={agentId} field={address} />
             <Menu
               placement="bottom-end"
               items={[
@@ -264,7 +272,7 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
                   hint: t("With sign-ins of its own", "S vlastními přihlášeními"),
                   icon: AppWindow,
                   onChoose: () =>
-                    call("browser_action", { action: "open", payload: { agentId, url: webAddress(front) } }),
+                    call("browser_action", { action: "open", payload: { agentId, url: webAddress(activeTab) } }),
                 },
               ]}
             >
@@ -278,26 +286,30 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
       </header>
       <TabRow tabs={tabs} agentId={agentId} />
       <div ref={page} className={css.page}>
-        {shown.phase === "open" && !ended && (
-          <Screen agentId={agentId} label={t("Page: {0}", "Stránka: {0}", front?.site ?? "")} onShortcut={press} />
+        {browser.phase === "open" && !isClosed && (
+          <Screen
+            agentId={agentId}
+            label={t("Page: {0}", "Stránka: {0}", activeTab?.site ?? "")}
+            onShortcut={handleShortcut}
+          />
         )}
-        {shown.phase === "opening" && <Working label={t("Opening the browser…", "Otevírá se prohlížeč…")} />}
-        {shown.phase === "missing" && <Missing agent={agent} />}
-        {(shown.phase === "failed" || ended) && (
-          <Empty
+        {browser.phase === "opening" && <BusyIndicator label={t("Opening the browser…", "Otevírá se prohlížeč…")} />}
+        {browser.phase === "missing" && <MissingBrowser agent={agent} />}
+        {(browser.phase === "failed" || isClosed) && (
+          <EmptyState
             title={t("The browser is not open", "Prohlížeč není otevřený")}
             action={
-              <Button tone="main" onPress={shown.again}>
+              <Button tone="main" onPress={browser.retry}>
                 {t("Try again", "Zkusit znovu")}
               </Button>
             }
           >
-            {shown.phase === "failed" && explain(shown.problem)}
-          </Empty>
+            {browser.phase === "failed" && explain(browser.problem)}
+          </EmptyState>
         )}
-        {question && <Asked key={question.id} agentId={agentId} question={question} />}
+        {question && <PageQuestion key={question.id} agentId={agentId} question={question} />}
       </div>
-      {stands && <Foot agent={agent} run={run} onGoOn={onGoOn} />}
+      {isOpen && <BrowserStatus agent={agent} run={run} onContinue={onContinue} />}
     </section>
   );
 }

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, type WheelEvent, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
-import { OpenMenu } from "../../parts/Menu";
-import { pane } from "./browser";
+import { MenuPopover } from "../../components/Menu";
+import { browserAction } from "./browser";
 import css from "./browser.module.css";
 import { type PageEvent, createSender, keyEvent, modifiersOf } from "./input";
 
@@ -28,7 +28,7 @@ const shortcutOf = (event: KeyboardEvent) =>
   `${event.ctrlKey || event.metaKey ? "Mod+" : ""}${event.altKey ? "Alt+" : ""}${event.key.length === 1 ? event.key.toUpperCase() : event.key}`;
 
 /** Draws the newest frame as soon as the previous one is drawn. */
-function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement | null>) {
+function useFrames(agentId: string, canvas: React.RefObject<HTMLCanvasElement | null>) {
   useEffect(() => {
     const image = new Image();
     let newest = 0;
@@ -69,23 +69,23 @@ function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement |
  * the app to copy, so the clipboard gets a promise of it beforehand.
  */
 function createClipboard() {
-  let give: ((text: Blob) => void) | undefined;
+  let resolveCopied: ((text: Blob) => void) | undefined;
   return {
     expect() {
       const copied = new Promise<Blob>((resolve, reject) => {
-        give = resolve;
+        resolveCopied = resolve;
         setTimeout(() => {
-          if (give === resolve) give = undefined; // there was nothing to copy
+          if (resolveCopied === resolve) resolveCopied = undefined; // there was nothing to copy
           reject();
         }, 1000);
       });
       copied.catch(() => undefined);
       navigator.clipboard?.write([new ClipboardItem({ "text/plain": copied })]).catch(() => undefined);
     },
-    take(text: string) {
-      if (give) give(new Blob([text], { type: "text/plain" }));
+    copy(text: string) {
+      if (resolveCopied) resolveCopied(new Blob([text], { type: "text/plain" }));
       else navigator.clipboard?.writeText(text).catch(() => undefined);
-      give = undefined;
+      resolveCopied = undefined;
     },
   };
 }
@@ -94,26 +94,26 @@ function createClipboard() {
 export function Screen({ agentId, label, onShortcut }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const keys = useRef<HTMLTextAreaElement>(null);
-  const place = useRef<HTMLElement>(null);
-  const pressed = useRef({ at: 0, x: 0, y: 0, count: 0 });
+  const listAnchor = useRef<HTMLElement>(null);
+  const lastPress = useRef({ at: 0, x: 0, y: 0, count: 0 });
   const [list, setList] = useState<List>();
   const [cursor, setCursor] = useState("default");
   const clipboard = useMemo(createClipboard, []);
   const send = useMemo(
     () =>
       createSender(
-        (events) => pane<List | null>("input", agentId, { events }),
+        (events) => browserAction<List | null>("input", agentId, { events }),
         (answer) => answer && setList(answer),
       ),
     [agentId],
   );
-  usePicture(agentId, canvas);
+  useFrames(agentId, canvas);
   useEffect(
     () =>
       listen("tavrel:browser-page", ({ agentId: id, told }) => {
         if (id !== agentId) return;
         if (told.cursor && /^[a-z-]+$/.test(told.cursor)) setCursor(told.cursor);
-        if (told.copied) clipboard.take(told.copied);
+        if (told.copied) clipboard.copy(told.copied);
       }),
     [agentId, clipboard],
   );
@@ -126,21 +126,21 @@ export function Screen({ agentId, label, onShortcut }: Props) {
     event.preventDefault();
     event.currentTarget.setPointerCapture(event.pointerId);
     const at = point(event);
-    const last = pressed.current;
-    const again = event.timeStamp - last.at < 500 && Math.hypot(at.x! - last.x, at.y! - last.y) < 5;
-    pressed.current = { at: event.timeStamp, x: at.x!, y: at.y!, count: again ? last.count + 1 : 1 };
+    const last = lastPress.current;
+    const isRepeated = event.timeStamp - last.at < 500 && Math.hypot(at.x! - last.x, at.y! - last.y) < 5;
+    lastPress.current = { at: event.timeStamp, x: at.x!, y: at.y!, count: isRepeated ? last.count + 1 : 1 };
     // Positions the suggestions of an input method, and a list that opens.
-    for (const element of [keys.current!, place.current!])
+    for (const element of [keys.current!, listAnchor.current!])
       Object.assign(element.style, { left: `${at.x}px`, top: `${at.y}px` });
     keys.current!.focus({ preventScroll: true });
-    void send({ kind: "press", ...at, button: buttons[event.button], clickCount: pressed.current.count });
+    void send({ kind: "press", ...at, button: buttons[event.button], clickCount: lastPress.current.count });
   };
   const release = (event: PointerEvent) =>
     void send({
       kind: "release",
       ...point(event),
       button: buttons[event.button],
-      clickCount: pressed.current.count,
+      clickCount: lastPress.current.count,
     });
 
   const key = (event: KeyboardEvent, down: boolean) => {
@@ -189,17 +189,17 @@ export function Screen({ agentId, label, onShortcut }: Props) {
           event.currentTarget.value = "";
         }}
       />
-      <i ref={place} aria-hidden />
+      <i ref={listAnchor} aria-hidden />
       {list && (
-        <OpenMenu
-          anchor={place.current!}
+        <MenuPopover
+          anchor={listAnchor.current!}
           onClose={() => setList(undefined)}
           items={list.options.map(({ label, group, disabled }, index) => ({
             label: label || "–",
             hint: group,
             disabled,
             checked: index === list.chosen,
-            onChoose: () => pane("choose", agentId, { index }),
+            onChoose: () => browserAction("choose", agentId, { index }),
           }))}
         />
       )}

@@ -39,7 +39,7 @@ export interface Tabs {
   question?: Question | null;
 }
 
-export const pane = <Answer = unknown>(action: string, agentId: string, more: object = {}) =>
+export const browserAction = <Answer = unknown>(action: string, agentId: string, more: object = {}) =>
   call("browser_pane", {
     action,
     payload: { agentId, scale: window.devicePixelRatio, ...more },
@@ -49,7 +49,7 @@ export const pane = <Answer = unknown>(action: string, agentId: string, more: ob
 export function useTabs(agentId: string | undefined) {
   const [state, setState] = useState<Tabs>();
   const reload = useCallback(async () => {
-    if (agentId) setState(await pane<Tabs>("tabs", agentId).catch(() => undefined));
+    if (agentId) setState(await browserAction<Tabs>("tabs", agentId).catch(() => undefined));
   }, [agentId]);
   useEffect(() => {
     void reload();
@@ -59,28 +59,29 @@ export function useTabs(agentId: string | undefined) {
 }
 
 /** Ids of the agents whose browser is open beside their chat. */
-const open = createStore<readonly string[]>([]);
+const openBrowsers = createStore<readonly string[]>([]);
 
-export const useIsOpen = (agentId: string | undefined) => useStore(open, (all) => !!agentId && all.includes(agentId));
+export const useIsBrowserOpen = (agentId: string | undefined) =>
+  useStore(openBrowsers, (all) => !!agentId && all.includes(agentId));
 
-export const setOpen = (agentId: string, isOpen: boolean) =>
-  open.set((all) => [...all.filter((id) => id !== agentId), ...(isOpen ? [agentId] : [])]);
+export const setBrowserOpen = (agentId: string, isOpen: boolean) =>
+  openBrowsers.set((all) => [...all.filter((id) => id !== agentId), ...(isOpen ? [agentId] : [])]);
 
 /** Whether one of these browsers is visible now. */
-const beside = createStore(false);
+const isBrowserShown = createStore(false);
 
-export const useBeside = () => useStore(beside);
+export const useIsBrowserShown = () => useStore(isBrowserShown);
 
-export function useStandsBeside(stands: boolean) {
+export function useReportBrowserShown(isShown: boolean) {
   useLayoutEffect(() => {
-    beside.set(stands);
-    return () => beside.set(false);
-  }, [stands]);
+    isBrowserShown.set(isShown);
+    return () => isBrowserShown.set(false);
+  }, [isShown]);
 }
 
 /** Local and private addresses. They are opened without TLS, since development servers have no certificate. */
-const own = /^(localhost|\[::1\]|127\.\d+\.\d+\.\d+|10\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+)(:\d+)?(?=[/?#]|$)/i;
+const localAddress = /^(localhost|\[::1\]|127\.\d+\.\d+\.\d+|10\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+)(:\d+)?(?=[/?#]|$)/i;
 
-export const addressOf = (typed: string) => (own.test(typed.trim()) ? `http://${typed.trim()}` : typed);
+export const toUrl = (typed: string) => (localAddress.test(typed.trim()) ? `http://${typed.trim()}` : typed);
 
-export const shownAddress = (url: string) => (url === "about:blank" ? "" : url.replace(/^https?:\/\/|\/$/g, ""));
+export const displayUrl = (url: string) => (url === "about:blank" ? "" : url.replace(/^https?:\/\/|\/$/g, ""));

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { addressOf } from "./browser";
-import { type PageEvent, createSender, textOf } from "./input";
+import { toUrl } from "./browser";
+import { type PageEvent, createSender, typedText } from "./input";
 
 test.each([
   [{ key: "a" }, "a"],
@@ -12,10 +12,10 @@ test.each([
   [{ key: "@", ctrlKey: true, altKey: true, altGr: true }, "@"],
 ])("the key %o writes “%s”", ({ altGr, ...held }: { key: string; altGr?: boolean }, text) => {
   const none = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
-  expect(textOf({ ...none, ...held, getModifierState: () => !!altGr })).toBe(text);
+  expect(typedText({ ...none, ...held, getModifierState: () => !!altGr })).toBe(text);
 });
 
-test("what the person does arrives in its order, and only the end of a pointer's way", async () => {
+test("input is sent in order, and consecutive pointer moves are merged", async () => {
   const sent: PageEvent[][] = [];
   let arrive = () => {};
   const send = createSender(
@@ -41,8 +41,12 @@ test("what the person does arrives in its order, and only the end of a pointer's
   ]);
 });
 
-test("pages of the own computer and network are opened without a certificate", () => {
-  expect(["localhost:3000", "127.0.0.1:8080/a", "192.168.1.1", "localhost.example", "10 cakes"].map(addressOf)).toEqual(
-    ["http://localhost:3000", "http://127.0.0.1:8080/a", "http://192.168.1.1", "localhost.example", "10 cakes"],
-  );
+test("local and private addresses are opened without TLS", () => {
+  expect(["localhost:3000", "127.0.0.1:8080/a", "192.168.1.1", "localhost.example", "10 cakes"].map(toUrl)).toEqual([
+    "http://localhost:3000",
+    "http://127.0.0.1:8080/a",
+    "http://192.168.1.1",
+    "localhost.example",
+    "10 cakes",
+  ]);
 });

@@ -19,16 +19,16 @@ export interface PageEvent {
   unfinished?: boolean;
 }
 
-type Held = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+type Modifiers = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 
-export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Held) =>
+export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers) =>
   (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
 
 /**
  * Returns the text that a key types. Keys with Ctrl or Alt are commands, except with AltGr, which some systems report
  * as both.
  */
-export function textOf(event: Held & Pick<KeyboardEvent, "key" | "getModifierState">): string {
+export function typedText(event: Modifiers & Pick<KeyboardEvent, "key" | "getModifierState">): string {
   if (event.key === "Enter") return "\r";
   if ([...event.key].length !== 1) return "";
   if (event.getModifierState("AltGraph")) return event.key;
@@ -36,7 +36,7 @@ export function textOf(event: Held & Pick<KeyboardEvent, "key" | "getModifierSta
 }
 
 export function keyEvent(event: KeyboardEvent, down: boolean): PageEvent {
-  const text = down ? textOf(event) : "";
+  const text = down ? typedText(event) : "";
   return {
     kind: "key",
     down,
@@ -45,15 +45,22 @@ export function keyEvent(event: KeyboardEvent, down: boolean): PageEvent {
     windowsVirtualKeyCode: event.keyCode,
     autoRepeat: event.repeat,
     modifiers:
-      text && text !== "\r" ? modifiersOf({ ...held(event), ctrlKey: false, altKey: false }) : modifiersOf(event),
+      text && text !== "\r"
+        ? modifiersOf({ ...pickModifiers(event), ctrlKey: false, altKey: false })
+        : modifiersOf(event),
     ...(text && { text }),
   };
 }
 
-const held = ({ altKey, ctrlKey, metaKey, shiftKey }: Held): Held => ({ altKey, ctrlKey, metaKey, shiftKey });
+const pickModifiers = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): Modifiers => ({
+  altKey,
+  ctrlKey,
+  metaKey,
+  shiftKey,
+});
 
 /** Merges queued events: consecutive moves into the last one, consecutive wheel events into their sum. */
-export function joined(events: readonly PageEvent[]): PageEvent[] {
+export function mergeEvents(events: readonly PageEvent[]): PageEvent[] {
   const result: PageEvent[] = [];
   for (const event of events) {
     const last = result.at(-1);
@@ -70,7 +77,10 @@ export function joined(events: readonly PageEvent[]): PageEvent[] {
 }
 
 /** Sends events in order, and the next ones only after the last were answered. */
-export function createSender<Answer>(send: (events: PageEvent[]) => Promise<Answer>, heard: (answer: Answer) => void) {
+export function createSender<Answer>(
+  send: (events: PageEvent[]) => Promise<Answer>,
+  onAnswer: (answer: Answer) => void,
+) {
   let waiting: PageEvent[] = [];
   let busy = false;
   return async (...events: PageEvent[]) => {
@@ -78,11 +88,11 @@ export function createSender<Answer>(send: (events: PageEvent[]) => Promise<Answ
     if (busy) return;
     busy = true;
     while (waiting.length > 0) {
-      const next = joined(waiting);
+      const next = mergeEvents(waiting);
       waiting = [];
       // Errors are ignored: a closed browser is noticed by its tabs.
       const answer = await send(next).catch(() => undefined);
-      if (answer !== undefined) heard(answer);
+      if (answer !== undefined) onAnswer(answer);
     }
     busy = false;
   };

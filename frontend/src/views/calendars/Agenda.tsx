@@ -1,17 +1,17 @@
 import { CalendarPlus } from "lucide-react";
 import { dayAfter } from "../../texts/days";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Card, Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { formatList, inShort, t } from "../../texts";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Card, Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { formatList, truncate, t } from "../../texts";
 import { EventLine, dateOf } from "./Events";
 import { useAgenda } from "./agenda";
 import css from "./calendars.module.css";
-import { type Shown, byDay, mostEvents } from "./events";
+import { type LocalEvent, groupByDay, maxEvents } from "./events";
 
-function Day({ day, events }: { day: string; events: Shown[] }) {
+function Day({ day, events }: { day: string; events: LocalEvent[] }) {
   const isToday = day === dayAfter(0);
   const date = { day: "numeric", month: "long" } as const;
   return (
@@ -42,10 +42,10 @@ export default function Agenda() {
     return (
       <>
         <h1 className="only-spoken">{t("Calendar", "Kalendář")}</h1>
-        <Empty
+        <EmptyState
           title={t("See your next two weeks here", "Tady uvidíte příští dva týdny")}
           action={
-            <Button icon={CalendarPlus} tone="main" onPress={() => go("connections", "calendars", "new")}>
+            <Button icon={CalendarPlus} tone="main" onPress={() => navigate("connections", "calendars", "new")}>
               {t("Connect a calendar", "Připojit kalendář")}
             </Button>
           }
@@ -54,20 +54,20 @@ export default function Agenda() {
             "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
             "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
           )}
-        </Empty>
+        </EmptyState>
       </>
     );
 
-  const days = byDay(calendars ?? []);
+  const days = groupByDay(calendars ?? []);
   const nothing = days.every(([, events]) => events.length === 0);
   const unread = calendars?.filter(({ error }) => error) ?? [];
-  const full = calendars?.filter(({ events }) => events.length >= mostEvents) ?? [];
-  const names = (some: typeof unread) => formatList(some.map(({ name }) => t("“{0}”", "„{0}“", inShort(name))));
+  const full = calendars?.filter(({ events }) => events.length >= maxEvents) ?? [];
+  const names = (some: typeof unread) => formatList(some.map(({ name }) => t("“{0}”", "„{0}“", truncate(name))));
   return (
     <Page
       title={t("Calendar", "Kalendář")}
       actions={
-        <Button icon={CalendarPlus} onPress={() => go("connections", "calendars")}>
+        <Button icon={CalendarPlus} onPress={() => navigate("connections", "calendars")}>
           {t("Calendars", "Kalendáře")}
         </Button>
       }
@@ -90,7 +90,7 @@ export default function Agenda() {
         </div>
       )}
       {!calendars && problem === undefined && (
-        <Working label={t("Reading your calendars…", "Čtou se vaše kalendáře…")} />
+        <BusyIndicator label={t("Reading your calendars…", "Čtou se vaše kalendáře…")} />
       )}
       {calendars && (
         <>
@@ -110,7 +110,7 @@ export default function Agenda() {
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}
             {full.length > 0 &&
-              ` ${t("Only the first {1} events from {0} are shown.", "Z {0} je vidět jen prvních {1} událostí.", names(full), mostEvents)}`}
+              ` ${t("Only the first {1} events from {0} are shown.", "Z {0} je vidět jen prvních {1} událostí.", names(full), maxEvents)}`}
           </p>
         </>
       )}

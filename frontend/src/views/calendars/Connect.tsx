@@ -1,24 +1,24 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { saveRecord } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Choices } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Card, Problem } from "../../parts/Page";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button } from "../../components/Button";
+import { RadioGroup } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Card, Problem } from "../../components/Page";
+import { useAttempt } from "../../components/useAttempt";
 import { counted, t } from "../../texts";
 import { EventLine } from "./Events";
 import css from "./calendars.module.css";
-import { type Event, inOwnTime } from "./events";
+import { type Event, toLocalEvent } from "./events";
 
 type Service = "google" | "outlook" | "apple" | "nextcloud" | "other";
 
 /** Instructions for finding a calendar's subscription address in each service. */
-const services: Record<Service, { label: () => string; where: () => string }> = {
+const services: Record<Service, { label: () => string; instructions: () => string }> = {
   google: {
     label: () => "Google",
-    where: () =>
+    instructions: () =>
       t(
         "In calendar.google.com open the settings of the calendar, “Integrate calendar”, and copy “Secret address in iCal format”.",
         "Na calendar.google.com otevřete nastavení kalendáře, „Integrace kalendáře“, a zkopírujte „Tajná adresa ve formátu iCal“.",
@@ -26,7 +26,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
   },
   outlook: {
     label: () => "Outlook",
-    where: () =>
+    instructions: () =>
       t(
         "In Outlook on the web open Settings, Calendar, Shared calendars, publish the calendar with all details and copy its ICS link.",
         "V Outlooku na webu otevřete Nastavení, Kalendář, Sdílené kalendáře, publikujte kalendář se všemi podrobnostmi a zkopírujte odkaz ICS.",
@@ -34,7 +34,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
   },
   apple: {
     label: () => "Apple",
-    where: () =>
+    instructions: () =>
       t(
         "In the Calendar app, open the calendar's sharing options, turn on “Public Calendar” and copy its link. Anyone with the link can read the calendar.",
         "V aplikaci Kalendář otevřete sdílení kalendáře, zapněte „Veřejný kalendář“ a zkopírujte odkaz. Kalendář si přečte každý, kdo odkaz má.",
@@ -42,7 +42,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
   },
   nextcloud: {
     label: () => "Nextcloud",
-    where: () =>
+    instructions: () =>
       t(
         "In the Calendar app edit the calendar, press “Share link”, and copy the subscription link from its menu.",
         "V aplikaci Kalendář upravte kalendář, stiskněte „Sdílet odkaz“ a z jeho nabídky zkopírujte odkaz k odběru.",
@@ -50,7 +50,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
   },
   other: {
     label: () => t("Another one", "Jiný"),
-    where: () =>
+    instructions: () =>
       t(
         "Look for a link to subscribe to the calendar. It begins with https:// or webcal:// and often ends with .ics.",
         "Hledejte odkaz k odběru kalendáře. Začíná https:// nebo webcal:// a často končí .ics.",
@@ -63,28 +63,28 @@ export function Connect({ onClose }: { onClose: () => void }) {
   const [service, setService] = useState<Service>("google");
   const [address, setAddress] = useState("");
   const [name, setName] = useState("");
-  const [seen, setSeen] = useState<Event[]>();
+  const [preview, setPreview] = useState<Event[]>();
   const { busy, problem, attempt } = useAttempt();
 
-  const look = async () => setSeen(await call("calendar_preview", { url: address }));
+  const loadPreview = async () => setPreview(await call("calendar_preview", { url: address }));
   const save = async () => {
     await saveRecord("settings", { id: `calendar:${crypto.randomUUID()}`, name: name.trim(), url: address.trim() });
     onClose();
   };
-  const isReady = seen ? name.trim() : address.trim();
+  const isReady = preview ? name.trim() : address.trim();
   return (
     <Dialog
       wide
       title={t("Connect a calendar", "Připojit kalendář")}
       onClose={onClose}
-      onSubmit={() => isReady && attempt(seen ? save : look)}
+      onSubmit={() => isReady && attempt(preview ? save : loadPreview)}
       footer={
         <Button type="submit" tone="main" busy={busy} disabled={!isReady}>
-          {seen ? t("Connect", "Připojit") : t("Show its events", "Ukázat události")}
+          {preview ? t("Connect", "Připojit") : t("Show its events", "Ukázat události")}
         </Button>
       }
     >
-      <Choices
+      <RadioGroup
         label={t("Where is your calendar?", "Kde máte kalendář?")}
         value={service}
         onChange={setService}
@@ -92,15 +92,15 @@ export function Connect({ onClose }: { onClose: () => void }) {
       />
       <TextField
         label={t("Its private address", "Jeho soukromá adresa")}
-        hint={services[service].where()}
+        hint={services[service].instructions()}
         value={address}
         spellCheck={false}
         autoComplete="off"
         placeholder="https://…"
-        onChange={(text) => (setAddress(text), setSeen(undefined))}
+        onChange={(text) => (setAddress(text), setPreview(undefined))}
       />
       {problem !== undefined && <Problem problem={problem} />}
-      {seen && (
+      {preview && (
         <>
           <TextField
             autoFocus
@@ -110,14 +110,14 @@ export function Connect({ onClose }: { onClose: () => void }) {
             value={name}
             onChange={setName}
           />
-          <Preview events={seen} />
+          <Preview events={preview} />
         </>
       )}
     </Dialog>
   );
 }
 
-const shown = 5;
+const previewCount = 5;
 
 function Preview({ events }: { events: Event[] }) {
   if (events.length === 0)
@@ -144,8 +144,8 @@ function Preview({ events }: { events: Event[] }) {
       </p>
       <Card>
         <ul className={css.events}>
-          {events.slice(0, shown).map((event, index) => (
-            <EventLine key={index} withDay event={inOwnTime(event)} />
+          {events.slice(0, previewCount).map((event, index) => (
+            <EventLine key={index} withDay event={toLocalEvent(event)} />
           ))}
         </ul>
       </Card>

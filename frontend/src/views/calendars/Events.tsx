@@ -1,12 +1,12 @@
 import { formatClock, formatDate, t } from "../../texts";
 import css from "./calendars.module.css";
-import type { Shown } from "./events";
+import type { LocalEvent } from "./events";
 
 export const dateOf = (day: string, options: Intl.DateTimeFormatOptions) =>
   formatDate(new Date(`${day}T00:00`), options);
 
 /** An event in a list. Not interactive, since calendars are read-only. */
-export function EventLine({ event, withDay }: { event: Shown; withDay?: boolean }) {
+export function EventLine({ event, withDay }: { event: LocalEvent; withDay?: boolean }) {
   const time = event.time ? formatClock(event.time) : !withDay && t("All day", "Celý den");
   const until = event.until && t("Until {0}", "Do {0}", dateOf(event.until, { day: "numeric", month: "long" }));
   const day = withDay && dateOf(event.day, { weekday: "short", day: "numeric", month: "short" });

@@ -23,7 +23,7 @@ export interface Calendar {
 }
 
 /** An event in the user's time zone. */
-export interface Shown {
+export interface LocalEvent {
   day: string;
   /** "09:30", or empty if the event lasts all day. */
   time: string;
@@ -47,10 +47,10 @@ declare module "../../bridge/commands" {
 }
 
 /** Maximum number of events that are read from a calendar, the earliest first. */
-export const mostEvents = 80;
+export const maxEvents = 80;
 
 /** Returns the clock time in the zone at that moment, encoded as if it were UTC. */
-function clockIn(zone: string, moment: number): number {
+function clockTimeIn(zone: string, moment: number): number {
   const format = new Intl.DateTimeFormat("en-US", {
     timeZone: zone,
     hourCycle: "h23",
@@ -65,15 +65,15 @@ function clockIn(zone: string, moment: number): number {
 }
 
 /** Converts names such as "Pacific Standard Time" and "/program.example/Europe/Prague" to those that browsers know. */
-const usualName = (zone: string) =>
+const toIanaZone = (zone: string) =>
   (zonesOfExchange as Record<string, string>)[zone] ?? zone.replace(/^\/.*\/(?=[^/]+\/[^/]+$)/, "");
 
 /** Returns the moment at which clocks in the zone show this time, undefined if the zone is unknown. */
-function momentIn(name: string, clock: number): Date | undefined {
-  const zone = usualName(name);
+function fromClockTime(name: string, clock: number): Date | undefined {
+  const zone = toIanaZone(name);
   try {
-    const near = clock - (clockIn(zone, clock) - clock);
-    return new Date(clock - (clockIn(zone, near) - near));
+    const near = clock - (clockTimeIn(zone, clock) - clock);
+    return new Date(clock - (clockTimeIn(zone, near) - near));
   } catch {
     return undefined;
   }
@@ -81,13 +81,13 @@ function momentIn(name: string, clock: number): Date | undefined {
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-const written = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
+const eventTimePattern = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
 
 /** Returns the last day of an event that begins at `day` and `time` here, if it lasts longer than a day. */
-function lastDay({ start, end }: Event, { day, time }: Pick<Shown, "day" | "time">): string | undefined {
-  const [, endDay, endTime] = written.exec(end ?? "") ?? [];
+function lastDay({ start, end }: Event, { day, time }: Pick<LocalEvent, "day" | "time">): string | undefined {
+  const [, endDay, endTime] = eventTimePattern.exec(end ?? "") ?? [];
   if (!endDay) return undefined;
-  const [, startDay, startTime] = written.exec(start) ?? [];
+  const [, startDay, startTime] = eventTimePattern.exec(start) ?? [];
   const length = Date.parse(`${endDay}T${endTime ?? "00:00"}Z`) - Date.parse(`${startDay}T${startTime ?? "00:00"}Z`);
   const aMinute = 60 * 1000;
   if (!(length > 24 * 60 * aMinute)) return undefined;
@@ -97,10 +97,10 @@ function lastDay({ start, end }: Event, { day, time }: Pick<Shown, "day" | "time
 }
 
 /** Converts an event to the user's time zone. Events in unknown zones keep the time that their calendar states. */
-export function inOwnTime(event: Event, calendar?: string): Shown {
+export function toLocalEvent(event: Event, calendar?: string): LocalEvent {
   const { title, start, timeZone, place } = event;
-  const [, day = "", time = ""] = written.exec(start) ?? [];
-  const moment = time && timeZone ? momentIn(timeZone, Date.parse(`${day}T${time}Z`)) : undefined;
+  const [, day = "", time = ""] = eventTimePattern.exec(start) ?? [];
+  const moment = time && timeZone ? fromClockTime(timeZone, Date.parse(`${day}T${time}Z`)) : undefined;
   const own = moment
     ? { day: today(moment), time: `${two(moment.getHours())}:${two(moment.getMinutes())}` }
     : { day, time };
@@ -108,18 +108,19 @@ export function inOwnTime(event: Event, calendar?: string): Shown {
 }
 
 /** Keeps the last known events of calendars that can't be read at the moment. */
-export const withKnown = (read: Calendar[], known: Calendar[] = []): Calendar[] =>
+export const keepKnownEvents = (read: Calendar[], known: Calendar[] = []): Calendar[] =>
   read.map((one) => (one.error ? { ...one, events: known.find(({ id }) => id === one.id)?.events ?? [] } : one));
 
-const inOrder = (left: Shown, right: Shown) => left.day.localeCompare(right.day) || left.time.localeCompare(right.time);
+const compareStart = (left: LocalEvent, right: LocalEvent) =>
+  left.day.localeCompare(right.day) || left.time.localeCompare(right.time);
 
 /** Groups current and future events by day. Today is always included. */
-export function byDay(calendars: Calendar[], now = new Date()): [day: string, events: Shown[]][] {
+export function groupByDay(calendars: Calendar[], now = new Date()): [day: string, events: LocalEvent[]][] {
   const first = today(now);
-  const days = new Map<string, Shown[]>([[first, []]]);
-  const events = calendars.flatMap(({ name, events }) => events.map((event) => inOwnTime(event, name)));
-  const underWay = (event: Shown) => event.day < first && event.until !== undefined && event.until >= first;
-  for (const event of events.map((one) => (underWay(one) ? { ...one, day: first, time: "" } : one)).sort(inOrder))
+  const days = new Map<string, LocalEvent[]>([[first, []]]);
+  const events = calendars.flatMap(({ name, events }) => events.map((event) => toLocalEvent(event, name)));
+  const isOngoing = (event: LocalEvent) => event.day < first && event.until !== undefined && event.until >= first;
+  for (const event of events.map((one) => (isOngoing(one) ? { ...one, day: first, time: "" } : one)).sort(compareStart))
     if (event.day >= first) days.set(event.day, [...(days.get(event.day) ?? []), event]);
   return [...days];
 }

@@ -2,13 +2,13 @@ import { CalendarDays, CalendarPlus } from "lucide-react";
 import { useState } from "react";
 import type { Setting } from "../../bridge/records";
 import { saveRecord } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Badge } from "../../parts/Badge";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Initial } from "../../parts/Initial";
-import { Card, Entry, Page } from "../../parts/Page";
-import { notify, report } from "../../parts/Toast";
+import { navigate } from "../../frame/route";
+import { Badge } from "../../components/Badge";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Initial } from "../../components/Initial";
+import { Card, CardRow, Page } from "../../components/Page";
+import { notify, report } from "../../components/Toast";
 import { counted, t } from "../../texts";
 import { Connect } from "./Connect";
 import { useAgenda } from "./agenda";
@@ -23,7 +23,7 @@ async function disconnect(calendar: Setting) {
   });
 }
 
-const comes = (calendar?: Calendar) =>
+const eventsText = (calendar?: Calendar) =>
   calendar &&
   !calendar.error &&
   counted(
@@ -54,12 +54,12 @@ export default function Calendars({ rest }: { rest: string[] }) {
       {connected.length === 0 ? (
         <>
           <h1 className="only-spoken">{t("Calendars", "Kalendáře")}</h1>
-          <Empty title={t("Your days in one place", "Vaše dny na jednom místě")} action={add}>
+          <EmptyState title={t("Your days in one place", "Vaše dny na jednom místě")} action={add}>
             {t(
               "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
               "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
             )}
-          </Empty>
+          </EmptyState>
         </>
       ) : (
         <Page
@@ -67,7 +67,7 @@ export default function Calendars({ rest }: { rest: string[] }) {
           lead={lead}
           actions={
             <>
-              <Button icon={CalendarDays} onPress={() => go("plan", "calendar")}>
+              <Button icon={CalendarDays} onPress={() => navigate("plan", "calendar")}>
                 {t("The days ahead", "Příští dny")}
               </Button>
               {add}
@@ -78,11 +78,11 @@ export default function Calendars({ rest }: { rest: string[] }) {
             {connected.map((calendar) => {
               const read = calendars?.find(({ id }) => id === calendar.id);
               return (
-                <Entry
+                <CardRow
                   key={calendar.id}
                   leading={<Initial name={String(calendar.name)} />}
                   title={<span className="two-lines">{String(calendar.name)}</span>}
-                  detail={comes(read)}
+                  detail={eventsText(read)}
                 >
                   {read?.error && <Badge tone="bad">{t("can't be read", "nejde přečíst")}</Badge>}
                   <Button
@@ -92,7 +92,7 @@ export default function Calendars({ rest }: { rest: string[] }) {
                   >
                     {t("Disconnect", "Odpojit")}
                   </Button>
-                </Entry>
+                </CardRow>
               );
             })}
           </Card>
@@ -102,7 +102,7 @@ export default function Calendars({ rest }: { rest: string[] }) {
         <Connect
           onClose={() => {
             setOpen(false);
-            if (rest[0]) go("connections", "calendars");
+            if (rest[0]) navigate("connections", "calendars");
           }}
         />
       )}

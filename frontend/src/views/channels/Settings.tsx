@@ -1,19 +1,19 @@
 import { useState } from "react";
-import { type Channel, keepsDrafts, saveChannel, setWriter, writesFor } from "../../bridge/channels";
+import { type Channel, savesAsDraft, saveChannel, setWriter, writesFor } from "../../bridge/channels";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextField, TimeField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { agentOption } from "../../parts/options";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextField, TimeField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { agentOption } from "../../components/options";
+import { useAttempt } from "../../components/useAttempt";
 import { formatNumber, t } from "../../texts";
 import { isTime } from "../../texts/days";
-import { useConnected } from "../calendars/agenda";
-import { privacies } from "./Who";
-import { freeName } from "./finding";
+import { useConnectedCalendars } from "../calendars/agenda";
+import { privacyOptions } from "./ConfirmAccounts";
+import { unusedName } from "./findAccounts";
 import css from "./channels.module.css";
 
 const limits = [1, 2, 3, 5, 10, 20, 50];
@@ -21,7 +21,7 @@ const limits = [1, 2, 3, 5, 10, 20, 50];
 /** Settings of a channel: the agent that writes for it, and the rest under "More". */
 export function Settings({ channel, onClose }: { channel: Channel; onClose: () => void }) {
   const agents = useWorkspace(({ agents }) => agents);
-  const hasCalendar = useConnected().length > 0;
+  const hasCalendar = useConnectedCalendars().length > 0;
   const before = agents.find((agent) => writesFor(agent, [channel]))?.id ?? "";
   const [writer, setWriterId] = useState(before);
   // Only the changed fields, since the sign-in can be renewed meanwhile.
@@ -29,11 +29,11 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
   const draft: Channel = { ...channel, ...changes };
   const { busy, problem, attempt } = useAttempt();
   const change = (more: Partial<Channel>) => setChanges((current) => ({ ...current, ...more }));
-  const alwaysAsks = keepsDrafts(channel) || channel.platform === "reddit";
+  const alwaysAsks = savesAsDraft(channel) || channel.platform === "reddit";
 
   const save = () =>
     attempt(async () => {
-      await saveChannel({ ...draft, name: freeName(draft.name, channel.platform, channel.id) });
+      await saveChannel({ ...draft, name: unusedName(draft.name, channel.platform, channel.id) });
       if (writer !== before) await setWriter(channel, writer || undefined);
       onClose();
     });
@@ -60,7 +60,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
           showLabel
           label={t("Who may see the videos", "Kdo smí videa vidět")}
           value={channel.credentials.privacy as "private"}
-          options={privacies()}
+          options={privacyOptions()}
           onChange={(privacy) => change({ credentials: { ...draft.credentials, privacy } })}
         />
       )}

@@ -2,109 +2,112 @@ import { useEffect } from "react";
 import {
   type Channel,
   type ServiceAccount,
-  takesPosts,
-  useAccounts,
+  acceptsPosts,
+  useServiceAccounts,
   useChannels,
-  usePromoter,
+  useDefaultPromotionAgent,
 } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import type { ViewProps } from "../../frame/page";
-import { go } from "../../frame/place";
-import { Card, Page, Section } from "../../parts/Page";
-import { notify, report } from "../../parts/Toast";
-import { formatList, t, useMinute } from "../../texts";
-import { remember } from "../library/places";
+import { navigate } from "../../frame/route";
+import { Card, Page, Section } from "../../components/Page";
+import { notify, report } from "../../components/Toast";
+import { formatList, t, useMinuteTick } from "../../texts";
+import { writeStored } from "../library/navigation";
 import { Connect } from "./Connect";
-import { Connected } from "./Connected";
-import { clearUp } from "./finding";
-import { WayList } from "./WayList";
-import { Who } from "./Who";
-import { type Way, allWays } from "./ways";
+import { ConnectedChannel } from "./ConnectedChannel";
+import { removeUnconfirmed } from "./findAccounts";
+import { ConnectionMethodList } from "./ConnectionMethodList";
+import { ConfirmAccounts } from "./ConfirmAccounts";
+import { type ConnectionMethod, channelMethods } from "./connectionMethods";
 
-const openAll = () => go("promotion", "channels");
-const open = ({ id }: Way) => go("promotion", "channels", id);
+const openAllChannels = () => navigate("promotion", "channels");
+const openMethod = ({ id }: ConnectionMethod) => navigate("promotion", "channels", id);
 
 /**
  * Returns the existing connection: the account of the channel with this id, or the channel itself if it has none.
  * Otherwise, returns an account of the service that no channel uses, because the user has not confirmed it yet.
  */
-function useBefore(way: Way | undefined, id: string | undefined): Channel | ServiceAccount | undefined {
+function useExisting(
+  method: ConnectionMethod | undefined,
+  id: string | undefined,
+): Channel | ServiceAccount | undefined {
   const channels = useChannels();
-  const accounts = useAccounts();
+  const accounts = useServiceAccounts();
   const channel = channels.find((one) => one.id === id);
   const isUsed = (account: ServiceAccount) =>
     channels.some(({ credentials }) => credentials.connectionId === account.id);
   if (channel) return accounts.find((account) => account.id === channel.credentials.connectionId) ?? channel;
-  return accounts.find((account) => account.service === way?.id && !isUsed(account));
+  return accounts.find((account) => account.service === method?.id && !isUsed(account));
 }
 
 /**
  * The connected channels and the services that could be connected. `#/promotion/channels/WAY` connects a new channel,
  * `…/WAY/CHANNEL` connects one again.
  */
-export default function Channels({ rest: [wanted, id] }: ViewProps) {
-  useMinute();
-  const channels = useChannels().filter(takesPosts);
-  const helper = usePromoter();
-  const ways = allWays();
-  const way = ways.find((one) => one.id === wanted);
-  const before = useBefore(way, id);
-  const isList = !way;
+export default function Channels({ rest: [methodId, id] }: ViewProps) {
+  useMinuteTick();
+  const channels = useChannels().filter(acceptsPosts);
+  const helper = useDefaultPromotionAgent();
+  const methods = channelMethods();
+  const method = methods.find((one) => one.id === methodId);
+  const existing = useExisting(method, id);
+  const isList = !method;
   useEffect(() => {
-    if (isList) void clearUp().catch(report);
+    if (isList) void removeUnconfirmed().catch(report);
   }, [isList]);
-  if (way)
+  if (method)
     return (
       <Connect
-        key={`${way.id} ${id}`}
-        way={way}
-        before={before}
+        key={`${method.id} ${id}`}
+        method={method}
+        existing={existing}
         helper={helper}
-        back={{ label: t("All channels", "Všechny kanály"), onPress: openAll }}
+        back={{ label: t("All channels", "Všechny kanály"), onPress: openAllChannels }}
       >
-        {(found, onRefused) => (
-          <Who
+        {(found, onRejected) => (
+          <ConfirmAccounts
             found={found}
-            isAgain={id !== undefined}
-            onRefused={onRefused}
-            onAccepted={(taken) => {
-              remember(`step:${way.id}`, "");
-              const networks = new Set(taken.map(({ platform }) => networkNames[platform] ?? way.name));
+            isReconnect={id !== undefined}
+            onRejected={onRejected}
+            onAccepted={(accepted) => {
+              writeStored(`step:${method.id}`, "");
+              const networks = new Set(accepted.map(({ platform }) => networkNames[platform] ?? method.name));
               notify(t("Connected: {0}", "Připojeno: {0}", formatList([...networks])));
-              openAll();
+              openAllChannels();
             }}
           />
         )}
       </Connect>
     );
 
-  const isConnected = ({ platforms }: Way) =>
+  const isConnected = ({ platforms }: ConnectionMethod) =>
     platforms.every((platform) => channels.some((channel) => channel.platform === platform));
-  const nothingUnasked = t("Nothing goes out until you approve it.", "Nic nevyjde, dokud to neschválíte.");
+  const approvalNote = t("Nothing goes out until you approve it.", "Nic nevyjde, dokud to neschválíte.");
   if (channels.length === 0)
     return (
-      <Page wide title={t("Where should your posts go?", "Kam mají vaše příspěvky chodit?")} lead={nothingUnasked}>
-        <WayList ways={ways} onConnect={open} />
+      <Page wide title={t("Where should your posts go?", "Kam mají vaše příspěvky chodit?")} lead={approvalNote}>
+        <ConnectionMethodList methods={methods} onConnect={openMethod} />
       </Page>
     );
   return (
-    <Page wide title={t("Channels", "Kanály")} lead={channels.every(({ mode }) => mode !== "auto") && nothingUnasked}>
+    <Page wide title={t("Channels", "Kanály")} lead={channels.every(({ mode }) => mode !== "auto") && approvalNote}>
       <Card>
         {channels.map((channel) => (
-          <Connected
+          <ConnectedChannel
             key={channel.id}
             channel={channel}
-            onAgain={() => {
-              const again = ways.find(({ platforms }) => platforms.includes(channel.platform));
-              if (again) go("promotion", "channels", again.id, channel.id);
+            onReconnect={() => {
+              const channelMethod = methods.find(({ platforms }) => platforms.includes(channel.platform));
+              if (channelMethod) navigate("promotion", "channels", channelMethod.id, channel.id);
             }}
           />
         ))}
       </Card>
       <Section title={t("Connect another", "Připojit další")}>
-        <WayList
-          ways={[...ways].sort((left, right) => Number(isConnected(left)) - Number(isConnected(right)))}
-          onConnect={open}
+        <ConnectionMethodList
+          methods={[...methods].sort((left, right) => Number(isConnected(left)) - Number(isConnected(right)))}
+          onConnect={openMethod}
         />
       </Section>
     </Page>

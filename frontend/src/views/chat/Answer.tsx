@@ -1,47 +1,54 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useCallback, useId, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
-import { renewsAt } from "../../bridge/limits";
-import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
-import { type Agent, type Attempt, type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
-import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
+import { limitResetsAt } from "../../bridge/limits";
+import { useAnswerText, useAttempts, useLiveData, useSteps } from "../../bridge/live";
+import {
+  type Agent,
+  type Attempt,
+  type Message,
+  type StoredFile,
+  type Task,
+  parseTimestamp,
+} from "../../bridge/records";
+import { answererName, startTimeOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { go } from "../../frame/place";
-import { Activity, DoingNow } from "../../parts/Activity";
-import { Suggested } from "../../parts/AnswerBlocks";
-import { RunApproval } from "../../parts/Approval";
-import { Button, IconButton } from "../../parts/Button";
-import { CopyButton } from "../../parts/Code";
-import { FileChip } from "../../parts/FileChip";
-import { Markdown } from "../../parts/Markdown";
-import { Problem } from "../../parts/Page";
-import { Picture } from "../../parts/Picture";
-import { Plan } from "../../parts/Plan";
-import { Working } from "../../parts/Progress";
-import { Queued } from "../work/Queued";
-import { RunChanges } from "../../parts/RunChanges";
-import type { Suggestion } from "../../parts/answerData";
-import { endings } from "../../parts/endings";
-import { MadeFiles, fileFinder } from "../../parts/madeFiles";
-import { besideAnswer, ofThisTry } from "../../parts/steps";
-import { problemOf } from "../../parts/problemOf";
-import { counted, formatAgo, formatComing, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { navigate } from "../../frame/route";
+import { Activity, CurrentActivity } from "../../components/Activity";
+import { SuggestionContext } from "../../components/AnswerBlocks";
+import { RunApproval } from "../../components/Approval";
+import { Button, IconButton } from "../../components/Button";
+import { CopyButton } from "../../components/Code";
+import { FileChip } from "../../components/FileChip";
+import { Markdown } from "../../components/Markdown";
+import { Problem } from "../../components/Page";
+import { Picture } from "../../components/Picture";
+import { Plan } from "../../components/Plan";
+import { BusyIndicator } from "../../components/Progress";
+import { QueueReason } from "../work/QueueReason";
+import { RunChanges } from "../../components/RunChanges";
+import type { Suggestion } from "../../components/answerData";
+import { endMessages } from "../../components/endMessages";
+import { FileFinderContext, createFileFinder } from "../../components/outputFiles";
+import { omitAnswerMessages, stepsOfCurrentAttempt } from "../../components/agentSteps";
+import { failureMessage } from "../../components/failureMessage";
+import { counted, formatAgo, formatFutureTime, formatDuration, formatNumber, t, useMinuteTick } from "../../texts";
 import { explain, explainIn } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
-import { MadeMedia } from "../library/Made";
-import { WrittenPosts } from "../posts/Waiting";
-import { Together } from "../together/Together";
+import { RunMedia } from "../library/RunMedia";
+import { WrittenPosts } from "../posts/WaitingPosts";
+import { RunResults } from "../runResults/RunResults";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
-import { Files } from "./Files";
-import { ToReport } from "./Reports";
-import type { Node } from "./branches";
+import { MessageFiles } from "./MessageFiles";
+import { ReportButton } from "./ReportsMenu";
+import type { MessageNode } from "./branches";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
-import { takeSuggestion } from "./suggestion";
+import { acceptSuggestion } from "./suggestion";
 
 export interface AnswerProps {
   /** Name of the author, if it was not an agent of Tavrel. */
@@ -59,13 +66,13 @@ export interface AnswerProps {
 }
 
 /** Duration, token count and model of an answer. */
-function Took({ task }: { task: Task }) {
+function AnswerFacts({ task }: { task: Task }) {
   const advanced = useAdvanced();
   const { usage, model, finishedAt } = task;
   const tokens = tokensOf(task).total;
   const facts = [
     advanced && (usage?.actualModel || model),
-    finishedAt && formatDuration(finishedAt - beginOf(task)),
+    finishedAt && formatDuration(finishedAt - startTimeOf(task)),
     tokens > 0 &&
       t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
   ].filter(Boolean);
@@ -90,7 +97,7 @@ function Steps({ task, notes, answer }: { task: Task; notes?: string; answer: st
           </button>
           {open &&
             (count > 0 ? (
-              <Activity entries={besideAnswer(activity, answer)} working={running} />
+              <Activity entries={omitAnswerMessages(activity, answer)} working={running} />
             ) : (
               <Markdown text={notes!} />
             ))}
@@ -100,16 +107,16 @@ function Steps({ task, notes, answer }: { task: Task; notes?: string; answer: st
   );
 }
 
-function Waiting({ task, name, started }: { task: Task; name: string; started: boolean }) {
+function RunProgress({ task, name, started }: { task: Task; name: string; started: boolean }) {
   const { activity } = useSteps(task);
   const asks = useToolRequests(task.id).length > 0;
   if (task.status === "preparing-attachments")
-    return <Working small label={t("Preparing your files…", "Připravují se vaše soubory…")} />;
+    return <BusyIndicator small label={t("Preparing your files…", "Připravují se vaše soubory…")} />;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
   if (task.status === "queued")
     return (
-      <div className={css.ways}>
-        <Working small label={<Queued task={task} name={name} />} />
+      <div className={css.buttons}>
+        <BusyIndicator small label={<QueueReason task={task} name={name} />} />
         <Button size="small" tone="quiet" onPress={() => stopRun(task.id)}>
           {t("Withdraw", "Vzít zpět")}
         </Button>
@@ -118,21 +125,21 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   // A growing answer shows that something happens. Some programs only send the complete answer; until then, their
   // remarks show the progress.
   if (started && activity.length === 0) return null;
-  const said = started ? undefined : ofThisTry(activity).findLast(({ kind }) => kind === "say");
+  const said = started ? undefined : stepsOfCurrentAttempt(activity).findLast(({ kind }) => kind === "say");
   return (
     <>
       {said && <Markdown text={said.text} />}
-      {!asks && <DoingNow entries={activity} name={name} writing={started} />}
+      {!asks && <CurrentActivity entries={activity} name={name} writing={started} />}
     </>
   );
 }
 
-function AtLimit({ accountId }: { accountId: string }) {
+function LimitProblem({ accountId }: { accountId: string }) {
   const renews = useWorkspace(({ accounts, settings }) => {
     const account = accounts.find(({ id }) => id === accountId);
-    return account && renewsAt(account, settings);
+    return account && limitResetsAt(account, settings);
   });
-  useMinute();
+  useMinuteTick();
   return (
     <Problem
       problem={
@@ -140,7 +147,7 @@ function AtLimit({ accountId }: { accountId: string }) {
           ? t(
               "The account has reached its limit. Choose another model below and try again, or wait until it renews: {0}.",
               "Účet dosáhl svého limitu. Vyberte dole jiný model a zkuste to znovu, nebo počkejte, až se limit obnoví: {0}.",
-              formatComing(new Date(renews * 1000)),
+              formatFutureTime(new Date(renews * 1000)),
             )
           : t(
               "The account has reached its limit. Choose another model below and try again, or wait until it renews.",
@@ -152,29 +159,29 @@ function AtLimit({ accountId }: { accountId: string }) {
 }
 
 /** Explains why a run has no complete answer, and offers ways to continue. */
-function Ending({
+function IncompleteAnswer({
   task,
   started,
   latest,
   onRetry,
   onContinue,
 }: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
-  const words = endings[task.status]?.();
+  const words = endMessages[task.status]?.();
   return (
     <>
       {words ? (
         <p className={css.ending}>{words}</p>
       ) : task.failureKind === "limit" ? (
         <>
-          <AtLimit accountId={task.accountId} />
+          <LimitProblem accountId={task.accountId} />
           {task.error && <p className={css.ending}>{explain(task.error)}</p>}
         </>
       ) : (
-        <Problem problem={problemOf(task) || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
+        <Problem problem={failureMessage(task) || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
-      <div className={css.ways} data-past={!latest || undefined}>
+      <div className={css.buttons} data-past={!latest || undefined}>
         {task.failureKind === "signin" && (
-          <Button size="small" tone="main" onPress={() => go("connections", "accounts")}>
+          <Button size="small" tone="main" onPress={() => navigate("connections", "accounts")}>
             {t("Go to accounts", "K účtům")}
           </Button>
         )}
@@ -202,16 +209,16 @@ function GeneratedPictures({ task }: { task: Task }) {
           id={path}
           name={path.split("/").pop() ?? path}
           load={() => call("generated_image", { id: task.id, index })}
-          instead={<FileChip path={path} />}
+          fallback={<FileChip path={path} />}
         />
       ))}
     </div>
   );
 }
 
-const nobody = { id: "", output: "" } as Task;
+const noTask = { id: "", output: "" } as Task;
 
-interface Told {
+interface AnswerMetadata {
   notes?: string;
   attempts?: Attempt[];
   attachments?: StoredFile[];
@@ -224,28 +231,28 @@ interface Told {
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { message, agent, latest, unanswered, versions, onRetry } = props;
   const id = useId();
-  const run = useWholeRun(props.task ?? nobody, !message);
+  const run = useWholeRun(props.task ?? noTask, !message);
   const task = props.task && run;
-  useMinute();
+  useMinuteTick();
   const account = useWorkspace(({ accounts }) =>
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );
-  const grown = useAnswerText(run);
+  const streamedText = useAnswerText(run);
   const attempts = useAttempts(run);
-  const told = (message?.metadata ?? {}) as Told;
-  const { notes, teamCheck } = told;
+  const metadata = (message?.metadata ?? {}) as AnswerMetadata;
+  const { notes, teamCheck } = metadata;
   const lost =
-    (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
-  const text = lost || (message ? explainIn(message.text, told.failure) : grown);
-  const name = props.by ?? answerer(agent, account);
-  const unsaved = useLive(task?.id ?? "").problem;
+    (message as MessageNode | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
+  const text = lost || (message ? explainIn(message.text, metadata.failure) : streamedText);
+  const name = props.by ?? answererName(agent, account);
+  const unsaved = useLiveData(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
-  const findFile = useMemo(() => fileFinder(task), [task]);
+  const findFile = useMemo(() => createFileFinder(task), [task]);
   const take = useCallback(
-    ({ prompt }: Suggestion) => takeSuggestion(agent?.id ?? "", task?.projectId ?? "", prompt),
+    ({ prompt }: Suggestion) => acceptSuggestion(agent?.id ?? "", task?.projectId ?? "", prompt),
     [agent?.id, task?.projectId],
   );
-  const at = task?.finishedAt ?? secondsOf(message?.timestamp);
+  const at = task?.finishedAt ?? parseTimestamp(message?.timestamp);
   return (
     <article
       className={css.answer}
@@ -261,20 +268,20 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} answer={text} />}
-      <Attempts attempts={told.attempts ?? attempts} />
+      <Attempts attempts={metadata.attempts ?? attempts} />
       {text && (
-        <MadeFiles value={findFile}>
-          <Suggested value={take}>
-            <Markdown id={id} text={text} growing={running} />
-          </Suggested>
-        </MadeFiles>
+        <FileFinderContext value={findFile}>
+          <SuggestionContext value={take}>
+            <Markdown id={id} text={text} streaming={running} />
+          </SuggestionContext>
+        </FileFinderContext>
       )}
-      {told.reportConversation && <ToReport chat={told.reportConversation} />}
-      {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
-      {task && <MadeMedia run={task.id} />}
+      {metadata.reportConversation && <ReportButton chat={metadata.reportConversation} />}
+      {task ? <GeneratedPictures task={task} /> : <MessageFiles files={metadata.attachments ?? []} />}
+      {task && <RunMedia run={task.id} />}
       {task && <WrittenPosts run={task} />}
       {latest && task?.status === "completed" && <ChangedBoard task={task} />}
-      {running && <Waiting task={task} name={name} started={text !== ""} />}
+      {running && <RunProgress task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task?.notices?.map((notice) => (
         <p key={notice} className={css.ending}>
@@ -282,9 +289,9 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         </p>
       ))}
       {task && isOver(task) && <RunChanges task={task} />}
-      {task && <Together task={task} name={name} unanswered={unanswered} />}
+      {task && <RunResults task={task} name={name} unanswered={unanswered} />}
       {task && isOver(task) && task.status !== "completed" && !message && (
-        <Ending {...props} task={task} started={text !== ""} />
+        <IncompleteAnswer {...props} task={task} started={text !== ""} />
       )}
       {text && !running && (
         <footer data-latest={latest || undefined}>
@@ -297,7 +304,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
               onPress={() => onRetry(task)}
             />
           )}
-          {task && <Took task={task} />}
+          {task && <AnswerFacts task={task} />}
         </footer>
       )}
     </article>

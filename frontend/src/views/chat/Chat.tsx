@@ -1,42 +1,42 @@
 import { ArrowDown, Search } from "lucide-react";
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
-import { useLook } from "../../bridge/news";
+import { useMarkAsSeen } from "../../bridge/unread";
 import type { Task } from "../../bridge/records";
-import { answerer, isOver, stopRun } from "../../bridge/runs";
+import { answererName, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/action";
-import { atMost } from "../../frame/modes";
-import { go } from "../../frame/place";
-import { ToolRequests } from "../../parts/Approval";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Working } from "../../parts/Progress";
-import { SplitPanes } from "../../parts/SplitPanes";
-import { type ListHandle, VirtualList } from "../../parts/VirtualList";
-import { inShort, t } from "../../texts";
+import { createMaxWidthHook } from "../../frame/modes";
+import { navigate } from "../../frame/route";
+import { ToolRequests } from "../../components/Approval";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { BusyIndicator } from "../../components/Progress";
+import { SplitPanes } from "../../components/SplitPanes";
+import { type ListHandle, VirtualList } from "../../components/VirtualList";
+import { truncate, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Browser } from "../browser/Browser";
-import { setOpen, useIsOpen, useStandsBeside } from "../browser/browser";
+import { setBrowserOpen, useIsBrowserOpen, useReportBrowserShown } from "../browser/browser";
 import { TeamWork } from "../team/TeamWork";
 import { Answer } from "./Answer";
-import { Aside } from "./Aside";
-import { Asked } from "./Asked";
-import { Find } from "./Find";
-import { Follower } from "./Follower";
-import { Head } from "./Head";
+import { CollapsedMessage } from "./CollapsedMessage";
+import { RequestMessage } from "./RequestMessage";
+import { ChatSearch } from "./ChatSearch";
+import { ContinuingAgentSelect } from "./ContinuingAgentSelect";
+import { ChatHeader } from "./ChatHeader";
 import { Note } from "./Note";
-import { Write } from "./Write";
+import { ChatComposer } from "./ChatComposer";
 import css from "./chat.module.css";
-import { useFound } from "./found";
+import { useScrollToSearchHit } from "./searchHighlight";
 import { sourceOf } from "./names";
 import { organize } from "./organize";
-import { type ChatChoice, choiceOf } from "./sending";
+import { type ChatChoice, choiceOf } from "./sendMessage";
 import { useChat } from "./useChat";
 import { useSending } from "./useSending";
 
 /** Whether the window is too narrow to show chat and browser side by side. */
-const useSmallWindow = atMost(1000);
+const useSmallWindow = createMaxWidthHook(1000);
 
 /** Scrolls the conversation with the page keys while the focus is in the text field. */
 const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
@@ -48,19 +48,19 @@ const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
 };
 
 /** Whether the user has chosen another model or effort since the run began. */
-const choosesAnew = ({ model, effort }: ChatChoice, running: Task) =>
+const hasOtherModel = ({ model, effort }: ChatChoice, running: Task) =>
   (!!model && model !== running.model) || (!!effort && effort !== running.effort);
 
 export function Chat({ id }: { id: string }) {
   const chat = useChat(id);
   const { header, organization, entries, tasks } = chat;
   const last = entries.findLastIndex(({ kind }) => kind !== "note");
-  const written = entries.findLastIndex((entry) => entry.kind === "asked" && !entry.from);
+  const written = entries.findLastIndex((entry) => entry.kind === "request" && !entry.from);
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
-  useFound(id, entries, list);
-  useLook(id);
+  useScrollToSearchHit(id, entries, list);
+  useMarkAsSeen(id);
   const [finding, setFinding] = useState(false);
   const actions = useMemo<Action[]>(
     () => [
@@ -76,34 +76,38 @@ export function Chat({ id }: { id: string }) {
   );
   useActions(actions);
   const agentId = header?.agentId;
-  const browserIsOpen = useIsOpen(agentId);
-  const takesTurns = useSmallWindow();
+  const browserIsOpen = useIsBrowserOpen(agentId);
+  const showsOnePane = useSmallWindow();
   const [reading, setReading] = useState(false); // in a narrow window, shows the chat instead of the browser
-  useStandsBeside(browserIsOpen);
+  useReportBrowserShown(browserIsOpen);
   useEffect(
     () =>
       listen("quarn:browser-pane", (used) => {
         if (!agentId || used.agentId !== agentId) return;
         setReading(true); // in a narrow window, the user may be writing
-        setOpen(agentId, true);
+        setBrowserOpen(agentId, true);
       }),
     [agentId],
   );
-  const openBrowser = () => (setOpen(agentId!, true), setReading(false));
+  const openBrowser = () => (setBrowserOpen(agentId!, true), setReading(false));
   const agent = agents.find(({ id }) => id === agentId);
-  const [follower, setFollower] = useState("");
+  const [continuingAgent, setContinuingAgent] = useState("");
   const isImported = header?.type === "imported";
-  const writer = isImported ? agents.find(({ id }) => id === follower) : agent;
+  const writer = isImported ? agents.find(({ id }) => id === continuingAgent) : agent;
   const choice = choiceOf(organization, accounts);
-  const { showEnd, sendMessage, again, rewrite, goOn } = useSending(chat, list, isImported ? (writer?.id ?? "") : "");
+  const { showEnd, sendMessage, retryRun, rewrite, continueRun } = useSending(
+    chat,
+    list,
+    isImported ? (writer?.id ?? "") : "",
+  );
 
   if (chat.problem !== undefined)
     return (
-      <Empty
+      <EmptyState
         title={t("This chat can't be opened", "Tento chat nejde otevřít")}
         action={
           <>
-            <Button onPress={() => go("chat")}>{t("All chats", "Všechny chaty")}</Button>
+            <Button onPress={() => navigate("chat")}>{t("All chats", "Všechny chaty")}</Button>
             <Button tone="main" onPress={chat.reload}>
               {t("Try again", "Zkusit znovu")}
             </Button>
@@ -111,9 +115,9 @@ export function Chat({ id }: { id: string }) {
         }
       >
         {explain(chat.problem)}
-      </Empty>
+      </EmptyState>
     );
-  if (!header || !organization) return <Working label={t("Opening the chat…", "Otevírá se chat…")} />;
+  if (!header || !organization) return <BusyIndicator label={t("Opening the chat…", "Otevírá se chat…")} />;
 
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
@@ -121,21 +125,21 @@ export function Chat({ id }: { id: string }) {
   const usual = tasks.every(({ accountId }) => accountId === header.accountId) ? header.accountId : "";
   const answering = running?.accountId ?? (choice.accountId || usual);
   const account = accounts.find(({ id, status }) => id === answering && (running || status === "connected"));
-  const name = answerer(agent, account);
+  const name = answererName(agent, account);
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
-  const shown = !browserIsOpen || !agent ? "side" : takesTurns ? (reading ? "side" : "main") : undefined;
+  const shown = !browserIsOpen || !agent ? "side" : showsOnePane ? (reading ? "side" : "main") : undefined;
   const talk = (
     <section className={css.chat} onKeyDown={scrollBy}>
-      <Head
+      <ChatHeader
         header={header}
         organization={organization}
         agent={agent}
         tasks={tasks}
-        beside={shown === undefined}
+        isBrowserShown={shown === undefined}
         onBrowser={openBrowser}
       />
-      {finding && <Find entries={entries} list={list} onClose={() => setFinding(false)} />}
+      {finding && <ChatSearch entries={entries} list={list} onClose={() => setFinding(false)} />}
       <div className={css.conversation} data-conversation>
         {entries.length === 0 && <p className={css.silent}>{t("No messages yet.", "Zatím žádné zprávy.")}</p>}
         <VirtualList
@@ -145,21 +149,21 @@ export function Chat({ id }: { id: string }) {
           estimate={220}
           gap={0}
           followEnd
-          onAway={setAway}
+          onScrolledAway={setAway}
           onStart={chat.loadEarlier}
           handle={list}
           render={(entry, index) =>
             entry.kind === "team" ? (
               <TeamWork id={entry.run} />
-            ) : entry.kind === "asked" ? (
-              <Asked
+            ) : entry.kind === "request" ? (
+              <RequestMessage
                 chat={id}
                 entry={entry}
                 versions={chat.versions.get(entry.message?.id)}
                 onRewrite={waiting || chat.hasTeam ? undefined : rewrite}
               />
-            ) : entry.kind === "aside" ? (
-              <Aside entry={entry} />
+            ) : entry.kind === "collapsed" ? (
+              <CollapsedMessage entry={entry} />
             ) : entry.kind === "note" ? (
               <Note text={entry.text} />
             ) : (
@@ -171,8 +175,8 @@ export function Chat({ id }: { id: string }) {
                 latest={index === last}
                 unanswered={index > written}
                 versions={chat.versions.get(entry.message?.id)}
-                onRetry={again}
-                onContinue={goOn}
+                onRetry={retryRun}
+                onContinue={continueRun}
               />
             )
           }
@@ -188,9 +192,9 @@ export function Chat({ id }: { id: string }) {
         )}
       </div>
       <footer className={css.foot}>
-        {isImported && <Follower agents={agents} chosen={writer} onChoose={setFollower} />}
+        {isImported && <ContinuingAgentSelect agents={agents} chosen={writer} onChoose={setContinuingAgent} />}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
-        {running && choosesAnew(choice, running) && (
+        {running && hasOtherModel(choice, running) && (
           <p className={css.hint}>
             {t(
               "{0} will finish this answer as it is. Your choice applies from the next one.",
@@ -199,18 +203,18 @@ export function Chat({ id }: { id: string }) {
             )}
           </p>
         )}
-        <Write
-          place={id}
+        <ChatComposer
+          draftKey={id}
           agent={writer}
           account={header.type === "native" ? header.accountId : undefined}
           choice={choice}
           onChoice={(chatChoice) => organize(id, { chatChoice })}
           placeholder={
             running
-              ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", inShort(name))
+              ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", truncate(name))
               : !writer && (from || !account)
                 ? t("Write what you need", "Napište, co potřebujete")
-                : t("Write to {0}", "Zpráva pro: {0}", inShort(writer?.name ?? name))
+                : t("Write to {0}", "Zpráva pro: {0}", truncate(writer?.name ?? name))
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}
@@ -237,9 +241,9 @@ export function Chat({ id }: { id: string }) {
           key={agent.id}
           agent={agent}
           run={tasks.at(-1)}
-          onGoOn={goOn}
-          onClose={() => setOpen(agent.id, false)}
-          onChat={takesTurns ? () => setReading(true) : undefined}
+          onContinue={continueRun}
+          onClose={() => setBrowserOpen(agent.id, false)}
+          onChat={showsOnePane ? () => setReading(true) : undefined}
         />
       )}
     </SplitPanes>

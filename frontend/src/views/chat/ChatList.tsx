@@ -1,46 +1,46 @@
 import { Ellipsis, Eye, Pin, Plus, SquareCheck } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
-import { lookFor } from "../../bridge/lookedFor";
-import { isNew, latestAnswers, useLooks } from "../../bridge/news";
-import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
-import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
+import { setSearchHit } from "../../bridge/searchHit";
+import { isUnread, latestAnswers, useSeenState } from "../../bridge/unread";
+import { entryKey, listItems, useReloadWhileIndexing } from "../../bridge/pagedList";
+import { type Conversation, type Task, chatTitle, parseTimestamp } from "../../bridge/records";
 import { chatOf, isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
-import { go, goAndWrite } from "../../frame/place";
-import { Badge } from "../../parts/Badge";
-import { IconButton } from "../../parts/Button";
-import { SearchField } from "../../parts/Field";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { ListPane, Nothing } from "../../parts/Pane";
-import { Row, RowPlace, RowState } from "../../parts/Row";
-import { Status } from "../../parts/Status";
-import { Ways } from "../../parts/Ways";
-import { report } from "../../parts/Toast";
-import { type ListHandle, VirtualList } from "../../parts/VirtualList";
-import { counted, formatAgo, t, useMinute } from "../../texts";
+import { navigate, navigateToField } from "../../frame/route";
+import { Badge } from "../../components/Badge";
+import { IconButton } from "../../components/Button";
+import { SearchField } from "../../components/Field";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { ListPane, NoResults } from "../../components/Pane";
+import { Row, RowPlaceholder, RowState } from "../../components/Row";
+import { Status } from "../../components/Status";
+import { TextWithPageLinks } from "../../components/TextWithPageLinks";
+import { report } from "../../components/Toast";
+import { type ListHandle, VirtualList } from "../../components/VirtualList";
+import { counted, formatAgo, t, useMinuteTick } from "../../texts";
 import { stateOf } from "../work/runs";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
-import { Organize, type Organizing } from "./Organize";
+import { OrganizeDialog, type OrganizeTarget } from "./OrganizeDialog";
 import css from "./chat.module.css";
 import { filterChats, listing, reloadChats, showChats, useReportChats } from "./list";
-import { Marked } from "./Marked";
-import { mark, markAll, markTo, marking } from "./marking";
+import { ChatSelectionBar } from "./ChatSelectionBar";
+import { toggleSelected, selectAll, selectTo, selection } from "./selection";
 import { chatMenu } from "./menu";
-import { scheduleIn, titleOf } from "./names";
-import { leaving } from "./organize";
+import { scheduleNameOf, displayTitle } from "./names";
+import { chatsBeingDeleted } from "./organize";
 
-interface Going {
+interface ActiveRuns {
   /** By chat id, the run that determines the state of the chat: one that waits for the user, or else one that works. */
   [conversation: string]: Task;
 }
 
-function going(tasks: Record<string, Task>): Going {
-  const found: Going = {};
+function findActiveRuns(tasks: Record<string, Task>): ActiveRuns {
+  const found: ActiveRuns = {};
   for (const task of Object.values(tasks)) {
     if (isOver(task) || !isShown(task)) continue;
     const chat = chatOf(task);
@@ -50,10 +50,10 @@ function going(tasks: Record<string, Task>): Going {
 }
 
 /** Opens a chat. If it was found by a search, it opens at the matching text. */
-function goToChat(id: string) {
+function openFoundChat(id: string) {
   const { query } = listing.get().filter;
-  if (query) lookFor(id, query);
-  go("chat", id);
+  if (query) setSearchHit(id, query);
+  navigate("chat", id);
 }
 
 interface ChatRowProps {
@@ -61,26 +61,26 @@ interface ChatRowProps {
   chosen: boolean;
   task: Task | undefined;
   /** The latest run that has ended since the user last opened the chat. */
-  news: Task | undefined;
+  unreadRun: Task | undefined;
   /** Set while chats are being selected. */
-  marked?: boolean;
+  selected?: boolean;
   onPress: (chat: Conversation, event: MouseEvent) => void;
-  onOrganize: (organizing: Organizing) => void;
+  onOrganize: (organizing: OrganizeTarget) => void;
 }
 
-const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPress, onOrganize }: ChatRowProps) {
-  const schedule = useWorkspace((workspace) => scheduleIn(workspace, chat.id));
+const ChatRow = memo(function ChatRow({ chat, chosen, task, unreadRun, selected, onPress, onOrganize }: ChatRowProps) {
+  const schedule = useWorkspace((workspace) => scheduleNameOf(workspace, chat.id));
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
     project: projects.find(({ id }) => id === chat.organization.projectId),
-    first: nameOf(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
+    first: chatTitle(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
   }));
-  useMinute();
+  useMinuteTick();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
   const isTeamAtWork = Boolean(task?.teamRunId); // the result of a team member is not an answer yet
-  const failure = !isTeamAtWork && news && news.status !== "completed" ? stateOf(news) : undefined;
+  const failure = !isTeamAtWork && unreadRun && unreadRun.status !== "completed" ? stateOf(unreadRun) : undefined;
   const { pinned, tags = [] } = chat.organization;
-  const at = chat.lastUsed ?? secondsOf(chat.timestamp);
+  const at = chat.lastUsed ?? parseTimestamp(chat.timestamp);
   const about = [
     agent?.name,
     at > 0 && formatAgo(at),
@@ -88,11 +88,11 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
     project?.name,
     ...tags.map((tag) => `#${tag}`),
   ];
-  const title = titleOf(chat, first, schedule);
+  const title = displayTitle(chat, first, schedule);
   return (
     <Row
       chosen={chosen}
-      checked={marked}
+      checked={selected}
       title={title}
       detail={
         chat.found ?? (
@@ -106,18 +106,18 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
       trailing={
         asks ? (
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
-        ) : news && !failure && !isTeamAtWork ? (
+        ) : unreadRun && !failure && !isTeamAtWork ? (
           <Badge tone="you">{t("new", "nové")}</Badge>
         ) : (
           pinned && <Pin aria-label={t("Pinned", "Připnuto")} />
         )
       }
       actions={
-        marked === undefined ? (
+        selected === undefined ? (
           <Menu
             placement="bottom-end"
             items={[
-              { label: t("Select", "Označit"), icon: SquareCheck, onChoose: () => mark(chat.id) },
+              { label: t("Select", "Označit"), icon: SquareCheck, onChoose: () => toggleSelected(chat.id) },
               ...chatMenu(chat, (what) => onOrganize({ chat, what })),
             ]}
           >
@@ -128,7 +128,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
             size="small"
             icon={Eye}
             label={t("Open {0}", "Otevřít {0}", title)}
-            onPress={() => goToChat(chat.id)}
+            onPress={() => openFoundChat(chat.id)}
           />
         )
       }
@@ -139,12 +139,12 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
 
 export function ChatList({ chosen }: { chosen: string | undefined }) {
   const state = useStore(listing);
-  const gone = useStore(leaving);
-  const active = useWorkspace(({ tasks }) => going(tasks));
+  const gone = useStore(chatsBeingDeleted);
+  const active = useWorkspace(({ tasks }) => findActiveRuns(tasks));
   const answered = useWorkspace(({ tasks }) => latestAnswers(tasks));
-  const looks = useLooks();
+  const seenState = useSeenState();
   const [query, setQuery] = useState(state.filter.query ?? "");
-  const [organizing, setOrganizing] = useState<Organizing>();
+  const [organizing, setOrganizing] = useState<OrganizeTarget>();
   const { filter } = state;
   const reports = useReportChats();
   // Reports are opened by the calendar icon in the chats of their agent, so the list only shows them in a search.
@@ -154,15 +154,15 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   }, [state, filter.query, gone, reports]);
   const { items } = shown;
 
-  const { marked, into } = useStore(marking);
-  const isMarking = marked.size > 0 || into !== undefined;
+  const { selected, targetProject } = useStore(selection);
+  const isSelecting = selected.size > 0 || targetProject !== undefined;
   const press = useCallback(
     (chat: Conversation, event: MouseEvent) => {
-      if (event.shiftKey) void markTo(chat, chosen ?? chat.id, shown).catch(report);
-      else if (isMarking || event.ctrlKey || event.metaKey) mark(chat.id);
-      else goToChat(chat.id);
+      if (event.shiftKey) void selectTo(chat, chosen ?? chat.id, shown).catch(report);
+      else if (isSelecting || event.ctrlKey || event.metaKey) toggleSelected(chat.id);
+      else openFoundChat(chat.id);
     },
-    [chosen, shown, isMarking],
+    [chosen, shown, isSelecting],
   );
 
   // Scrolls to a chat that was opened from elsewhere, as soon as the list contains it.
@@ -170,22 +170,22 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const revealed = useRef<string>(undefined);
   useEffect(() => {
     if (!chosen || revealed.current === chosen) return;
-    const place = items.findIndex((chat) => typeof chat !== "number" && chat.id === chosen);
-    if (place < 0) return;
+    const index = items.findIndex((chat) => typeof chat !== "number" && chat.id === chosen);
+    if (index < 0) return;
     revealed.current = chosen;
-    list.current?.reveal(place);
+    list.current?.reveal(index);
   }, [chosen, items]);
 
   useEffect(() => {
     void reloadChats();
     // A finished run may have named its chat.
-    const ends = [
+    const cleanups = [
       listen("quarn:task-progress", ({ status }) => status && void reloadChats()),
       listen("bridge:reconnected", () => void reloadChats()),
     ];
     return () => {
-      ends.forEach((end) => end());
-      marking.set(({ marked }) => ({ marked })); // the selection is kept, but no longer meant for a project
+      cleanups.forEach((cleanUp) => cleanUp());
+      selection.set(({ selected }) => ({ selected })); // the selection is kept, but no longer meant for a project
     };
   }, []);
 
@@ -195,7 +195,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     return () => clearTimeout(timer);
   }, [query, filter]);
 
-  const isGrowing = useGrowing({ listing, reload: reloadChats });
+  const isGrowing = useReloadWhileIndexing({ listing, reload: reloadChats });
   const filtered = Object.values(filter).some(Boolean);
   return (
     <ListPane
@@ -215,7 +215,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
             icon={Plus}
             label={t("New chat", "Nový chat")}
             shortcut="Mod+N"
-            onPress={() => goAndWrite("textarea", "chat", "new")}
+            onPress={() => navigateToField("textarea", "chat", "new")}
           />
         </>
       }
@@ -249,7 +249,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
                   "{0} chatů nejde přečíst a chybí tu.",
                 ],
               )}{" "}
-              <Ways
+              <TextWithPageLinks
                 text={t(
                   "An earlier copy under Settings › Backups may still have it.",
                   "Může být v některé dřívější kopii v Nastavení › Zálohy.",
@@ -260,46 +260,50 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
         </>
       }
-      below={isMarking && <Marked archive={filter.archived ?? false} items={items} onAll={() => markAll(shown)} />}
+      below={
+        isSelecting && (
+          <ChatSelectionBar archive={filter.archived ?? false} items={items} onAll={() => selectAll(shown)} />
+        )
+      }
     >
       {items.length === 0 ? (
-        <Nothing
+        <NoResults
           all={
             filtered
               ? t("Show all chats", "Zobrazit všechny chaty")
               : t("Import earlier chats", "Importovat dřívější chaty")
           }
-          onAll={filtered ? () => (setQuery(""), filterChats({})) : () => go("settings", "import")}
+          onAll={filtered ? () => (setQuery(""), filterChats({})) : () => navigate("settings", "import")}
         >
           {filtered
             ? t("No matching chats.", "Žádný chat neodpovídá.")
             : t("Your chats will appear here.", "Tady budou vaše chaty.")}
-        </Nothing>
+        </NoResults>
       ) : (
         <VirtualList
           rows
           handle={list}
           label={t("Chats", "Chaty")}
           items={items}
-          asked={filter}
-          identify={identifyEntry}
+          resetKey={filter}
+          identify={entryKey}
           onRange={showChats}
-          onMark={(from, to, all) => {
-            if (all) void markAll(shown).catch(report);
-            else if (typeof from !== "number") void markTo(to, from.id, shown).catch(report);
+          onSelectRange={(from, to, all) => {
+            if (all) void selectAll(shown).catch(report);
+            else if (typeof from !== "number") void selectTo(to, from.id, shown).catch(report);
           }}
           estimate={57}
-          even
+          hasFixedHeight
           render={(chat) =>
             typeof chat === "number" ? (
-              <RowPlace />
+              <RowPlaceholder />
             ) : (
               <ChatRow
                 chat={chat}
                 chosen={chat.id === chosen}
                 task={active[chat.id]}
-                news={isNew(looks, chat.id, answered[chat.id]) ? answered[chat.id] : undefined}
-                marked={isMarking ? marked.has(chat.id) : undefined}
+                unreadRun={isUnread(seenState, chat.id, answered[chat.id]) ? answered[chat.id] : undefined}
+                selected={isSelecting ? selected.has(chat.id) : undefined}
                 onPress={press}
                 onOrganize={setOrganizing}
               />
@@ -307,7 +311,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           }
         />
       )}
-      {organizing && <Organize {...organizing} onClose={() => setOrganizing(undefined)} />}
+      {organizing && <OrganizeDialog {...organizing} onClose={() => setOrganizing(undefined)} />}
     </ListPane>
   );
 }

@@ -2,15 +2,15 @@ import { Layers } from "lucide-react";
 import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { workspaceCall } from "../../bridge/workspace";
-import { ExactlySent } from "../../parts/Approval";
-import { Button, IconButton } from "../../parts/Button";
-import { Code } from "../../parts/Code";
-import { Dialog } from "../../parts/Dialog";
-import { Problem } from "../../parts/Page";
-import { Popover } from "../../parts/Popover";
-import { Working } from "../../parts/Progress";
+import { SentTextDetails } from "../../components/Approval";
+import { Button, IconButton } from "../../components/Button";
+import { Code } from "../../components/Code";
+import { Dialog } from "../../components/Dialog";
+import { Problem } from "../../components/Page";
+import { Popover } from "../../components/Popover";
+import { BusyIndicator } from "../../components/Progress";
 import { counted, formatAgo, formatNumber, t } from "../../texts";
 import css from "./chat.module.css";
 
@@ -45,16 +45,16 @@ const tokens = (count: number) =>
 
 /** The records of the user that an agent receives at the start of a run, as shown in an approval. */
 function Records({ run }: { run: string }) {
-  const told = useAnswer(() => workspaceCall("toldAtStart", { id: run }), [run]).value?.trim();
-  if (!told) return null;
+  const startContext = useAsync(() => workspaceCall("toldAtStart", { id: run }), [run]).value?.trim();
+  if (!startContext) return null;
   const label = t(
     "Open tasks, plans, boards and the names of agents",
     "Otevřené úkoly, plány, nástěnky a jména agentů",
   );
   return (
-    <ExactlySent label={`${label} · ${tokens(told.length / 4)}`}>
-      {() => <Code whole text={told} language="system" />}
-    </ExactlySent>
+    <SentTextDetails label={`${label} · ${tokens(startContext.length / 4)}`}>
+      {() => <Code showAll text={startContext} language="system" />}
+    </SentTextDetails>
   );
 }
 
@@ -65,12 +65,12 @@ interface Props {
 }
 
 function Status({ id, run }: Props) {
-  const status = useAnswer(() => call("context_action", { conversation: id, action: "status" }), [id]);
+  const status = useAsync(() => call("context_action", { conversation: id, action: "status" }), [id]);
   const { value, reload } = status;
   // A summary is written by a run, so the status changes with the runs.
   useEffect(() => listen("quarn:task-progress", (progress) => progress.status && void reload()), [reload]);
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
-  if (!value) return <Working small label={t("Loading…", "Načítá se…")} />;
+  if (!value) return <BusyIndicator small label={t("Loading…", "Načítá se…")} />;
   const summarise = async () => status.set(await call("context_action", { conversation: id, action: "summarize" }));
   return (
     <>
@@ -119,7 +119,7 @@ function Status({ id, run }: Props) {
       )}
       {value.problem !== null && !value.busy && <Problem problem={value.problem} />}
       {value.busy ? (
-        <Working small label={t("The summary is being written…", "Souhrn se právě píše…")} />
+        <BusyIndicator small label={t("The summary is being written…", "Souhrn se právě píše…")} />
       ) : (
         <Button size="small" disabled={!value.enabled || value.messages <= value.summarizedThrough} onPress={summarise}>
           {t("Summarise now", "Shrnout teď")}

@@ -1,6 +1,6 @@
 import { MessageCircle } from "lucide-react";
 import type { Agent } from "../../bridge/records";
-import { Avatar } from "../../parts/Avatar";
+import { Avatar } from "../../components/Avatar";
 import css from "./chat.module.css";
 
 /** The avatar of the agent that answers in a chat, or an icon if there is no agent. */

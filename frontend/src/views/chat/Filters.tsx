@@ -1,15 +1,15 @@
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Select } from "../../parts/Menu";
-import { Filter } from "../../parts/Pane";
-import { agentOption, projectOption } from "../../parts/options";
+import { Button } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Select } from "../../components/Menu";
+import { FilterButton } from "../../components/Pane";
+import { agentOption, projectOption } from "../../components/options";
 import { t } from "../../texts";
-import type { Filter as Chosen } from "./list";
+import type { Filter } from "./list";
 
 interface Props {
-  filter: Chosen;
-  onChange: (filter: Chosen) => unknown;
+  filter: Filter;
+  onChange: (filter: Filter) => unknown;
 }
 
 export function Filters({ filter, onChange }: Props) {
@@ -28,7 +28,7 @@ export function Filters({ filter, onChange }: Props) {
     { value: "365", label: t("Last year", "Poslední rok") },
   ];
   return (
-    <Filter active={active}>
+    <FilterButton active={active}>
       <Select
         showLabel
         label={t("Agent", "Agent")}
@@ -69,6 +69,6 @@ export function Filters({ filter, onChange }: Props) {
           {t("Show all chats", "Zobrazit všechny chaty")}
         </Button>
       )}
-    </Filter>
+    </FilterButton>
   );
 }

@@ -1,19 +1,19 @@
-import { useFreshFigures, useGauges } from "../../bridge/limits";
+import { useAccountRefresh, useGauges } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { Status } from "../../parts/Status";
-import { formatComing, formatNumber, inShort, t, useMinute } from "../../texts";
+import { Status } from "../../components/Status";
+import { formatFutureTime, formatNumber, truncate, t, useMinuteTick } from "../../texts";
 import css from "./chat.module.css";
 
-const worthAWord = 90;
+const minPercent = 90;
 
 function Hint({ account }: { account: Account }) {
-  useMinute();
+  useMinuteTick();
   // Some accounts report their limits while they work. The others have to be asked.
-  useFreshFigures(account, !methodOf(account).forewarns);
+  useAccountRefresh(account, !methodOf(account).forewarns);
   const [fullest] = useGauges(account).sort((a, b) => b.percent - a.percent);
-  if (!fullest?.resetsAt || fullest.percent < worthAWord) return null;
+  if (!fullest?.resetsAt || fullest.percent < minPercent) return null;
   return (
     <Status className={css.hint}>
       {t(
@@ -21,8 +21,8 @@ function Hint({ account }: { account: Account }) {
         "{0}: {2} vyčerpal {1} limitu. Obnoví se: {3}",
         fullest.label,
         formatNumber(fullest.percent / 100, { style: "percent" }),
-        inShort(account.alias),
-        formatComing(new Date(fullest.resetsAt * 1000)),
+        truncate(account.alias),
+        formatFutureTime(new Date(fullest.resetsAt * 1000)),
       )}
     </Status>
   );

@@ -1,6 +1,6 @@
 import { memo, useId } from "react";
-import { Symbol } from "../../design/Symbol";
-import { Markdown } from "../../parts/Markdown";
+import { BrandSymbol } from "../../design/BrandSymbol";
+import { Markdown } from "../../components/Markdown";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import css from "./chat.module.css";
@@ -10,7 +10,7 @@ export const Note = memo(function Note({ text }: { text: string }) {
   const id = useId();
   return (
     <aside className={css.note} aria-label={t("Tavrel notes", "Poznámka Tavrelu")} aria-describedby={id}>
-      <Symbol size={16} />
+      <BrandSymbol size={16} />
       <Markdown id={id} text={explain(text)} />
     </aside>
   );

@@ -2,9 +2,9 @@ import { BookMarked, BookmarkPlus, Trash2 } from "lucide-react";
 import type { WriteText } from "../../bridge/drafts";
 import type { Setting } from "../../bridge/records";
 import { changeSetting, useWorkspace } from "../../bridge/workspace";
-import { IconButton } from "../../parts/Button";
-import { Menu, type MenuItem } from "../../parts/Menu";
-import { notify } from "../../parts/Toast";
+import { IconButton } from "../../components/Button";
+import { Menu, type MenuItem } from "../../components/Menu";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
 
 /** A request that the user sends repeatedly. */
@@ -23,7 +23,7 @@ const itemsOf = (settings: readonly Setting[]): Partial<Template>[] => {
 const change = (next: (items: Partial<Template>[]) => Partial<Template>[]) =>
   changeSetting(row, (stored) => ({ items: next(itemsOf([stored])) }));
 
-async function keep(text: string) {
+async function saveTemplate(text: string) {
   await change((items) => [{ id: crypto.randomUUID(), text }, ...items]);
   notify(
     t(
@@ -73,7 +73,7 @@ export function Templates({ text, onChange }: { text: string; onChange: WriteTex
           : undefined,
         icon: BookmarkPlus,
         disabled: !isFirst && !written,
-        onChoose: () => (written ? keep(written) : undefined), // the text field gets the focus after each choice
+        onChoose: () => (written ? saveTemplate(written) : undefined), // the text field gets the focus after each choice
       };
   return (
     <Menu placement="top-start" items={choices.length > 0 ? [...choices, null, last] : [last]}>

@@ -1,13 +1,13 @@
 import { ChevronLeft, ChevronRight } from "lucide-react";
-import { IconButton } from "../../parts/Button";
+import { IconButton } from "../../components/Button";
 import { t } from "../../texts";
-import type { Node } from "./branches";
+import type { MessageNode } from "./branches";
 import css from "./chat.module.css";
 
 export interface VersionChoice {
-  versions: Node[];
+  versions: MessageNode[];
   at: number;
-  onChoose: (node: Node) => void;
+  onChoose: (node: MessageNode) => void;
 }
 
 /** Switches between the versions of a message, after which the chat went on differently. */

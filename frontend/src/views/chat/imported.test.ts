@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { Node } from "./branches";
-import { newestOf, readImported } from "./imported";
+import type { MessageNode } from "./branches";
+import { findNewest, readImported } from "./imported";
 
-const message = (id: string, role: string, text: string, metadata: object = {}): Node => ({
+const message = (id: string, role: string, text: string, metadata: object = {}): MessageNode => ({
   id,
   role,
   text,
@@ -10,12 +10,14 @@ const message = (id: string, role: string, text: string, metadata: object = {}):
   metadata,
 });
 
-const read = (provider: string, ...messages: Node[]) =>
-  readImported(messages, provider).messages.map(({ role, text, aside }) => `${aside ? "folded" : role}: ${text}`);
+const read = (provider: string, ...messages: MessageNode[]) =>
+  readImported(messages, provider).messages.map(
+    ({ role, text, collapsedTitle }) => `${collapsedTitle ? "folded" : role}: ${text}`,
+  );
 
-test.each<[string, string, Node[], string[]]>([
+test.each<[string, string, MessageNode[], string[]]>([
   [
-    "quotes of ChatGPT read as they did there",
+    "citations of ChatGPT are replaced by their text",
     "openai",
     [
       message("1", "assistant", "Rest. \ue200cite\ue202a\ue201 More \ue200cite\ue202b\ue201.", {
@@ -27,13 +29,13 @@ test.each<[string, string, Node[], string[]]>([
     ["assistant: Rest. ([Notes](https://a.example)) More."],
   ],
   [
-    "lists and code of Gemini keep their lines",
+    "lists and code of Gemini keep their line breaks",
     "gemini",
     [message("1", "assistant", "Rye & wheat:\nrye\nwheat\n\nThat's all.")],
     ["assistant: Rye & wheat:  \nrye  \nwheat\n\nThat's all."],
   ],
   [
-    "a canvas is a page, other calls are folded",
+    "a canvas is shown as a document, other tool calls are collapsed",
     "openai",
     [
       message("1", "assistant", '{"name":"Letter","content":"Dear Petr"}', { recipient: "canmore.create_textdoc" }),
@@ -48,13 +50,13 @@ test.each<[string, string, Node[], string[]]>([
     ["assistant: **Letter**\n\nDear Petr", "folded: print(1)", "folded: 1"],
   ],
   [
-    "Claude's empty blocks are left out",
+    "unsupported blocks of Claude are removed",
     "anthropic",
     [message("1", "assistant", "So.\n```\nThis block is not supported on your current device yet.\n```\n\nDone.")],
     ["assistant: So.\nDone."],
   ],
   [
-    "what programs write for the person is folded",
+    "messages that programs write in the user's name are collapsed",
     "codex",
     [
       message("1", "user", "<environment_context>…"),
@@ -67,7 +69,7 @@ test.each<[string, string, Node[], string[]]>([
   expect(read(provider, ...messages)).toEqual(expected);
 });
 
-test("a picture that a tool made stands with the answer, and so does the choice of versions", () => {
+test("a tool's picture is added to the answer, which also replaces hidden messages", () => {
   const picture = { name: "poster.png", path: "/poster.png" };
   const { messages, moved } = readImported(
     [
@@ -81,12 +83,12 @@ test("a picture that a tool made stands with the answer, and so does the choice 
   expect(moved.get("thoughts")).toBe("answer");
 });
 
-test("a chat that names no end ends at its newest message", () => {
+test("a chat without a stated end ends at its newest message", () => {
   const at = (id: string, parentId: string | null, timestamp: number) => ({
     ...message(id, "user", id),
     parentId,
     timestamp,
   });
-  expect(newestOf([at("a", "root", 1), at("b", "a", 3), at("c", "a", 2)])).toBe("b");
-  expect(newestOf([at("a", null, 1), at("b", null, 2)])).toBeUndefined();
+  expect(findNewest([at("a", "root", 1), at("b", "a", 3), at("c", "a", 2)])).toBe("b");
+  expect(findNewest([at("a", null, 1), at("b", null, 2)])).toBeUndefined();
 });

@@ -1,10 +1,10 @@
 import type { StoredFile } from "../../bridge/records";
 import { t } from "../../texts";
-import type { Node } from "./branches";
+import type { MessageNode } from "./branches";
 
-/** A message to show. `aside` is the title if it is collapsed, because it was not addressed to anybody. */
-export interface Said extends Node {
-  aside?: string;
+/** A message to show. `collapsedTitle` is set if it is collapsed, because it was not addressed to anybody. */
+export interface ImportedMessage extends MessageNode {
+  collapsedTitle?: string;
 }
 
 interface ChatGptFacts {
@@ -24,10 +24,16 @@ interface ClaudeFacts {
   artifacts?: { title: string; type: string; language: string; content: string }[];
 }
 
-const withFiles = (message: Node, attachments: StoredFile[]): Said => ({ ...message, metadata: { attachments } });
+const withFiles = (message: MessageNode, attachments: StoredFile[]): ImportedMessage => ({
+  ...message,
+  metadata: { attachments },
+});
 
 /** Replaces the service's citation marks with the text that readers see there. */
-function withoutMarks(text: string, references: NonNullable<ChatGptFacts["metadata"]>["content_references"]): string {
+function replaceCitations(
+  text: string,
+  references: NonNullable<ChatGptFacts["metadata"]>["content_references"],
+): string {
   const shown = (references ?? []).reduce(
     (text, { matched_text, alt }) => (matched_text?.trim() ? text.replaceAll(matched_text, alt ?? "") : text),
     text,
@@ -36,7 +42,7 @@ function withoutMarks(text: string, references: NonNullable<ChatGptFacts["metada
 }
 
 /** Returns a document that was written together with the answer, undefined if there is none. */
-function pageIn(text: string): string | undefined {
+function parseDocument(text: string): string | undefined {
   try {
     const { name, content } = JSON.parse(text);
     return typeof name === "string" && typeof content === "string" ? `**${name}**\n\n${content}` : undefined;
@@ -45,17 +51,20 @@ function pageIn(text: string): string | undefined {
   }
 }
 
-function readChatGpt(message: Node, facts: ChatGptFacts): Said | undefined {
+function readChatGpt(message: MessageNode, facts: ChatGptFacts): ImportedMessage | undefined {
   const { recipient = "all", attachments = [], metadata = {} } = facts;
   if (metadata.is_visually_hidden_from_conversation) return undefined;
-  const said = withFiles({ ...message, text: withoutMarks(message.text, metadata.content_references) }, attachments);
-  if (message.role === "tool") return { ...said, aside: t("Tool result", "Výsledek nástroje") };
+  const said = withFiles(
+    { ...message, text: replaceCitations(message.text, metadata.content_references) },
+    attachments,
+  );
+  if (message.role === "tool") return { ...said, collapsedTitle: t("Tool result", "Výsledek nástroje") };
   if (message.role !== "assistant") return said;
   if (metadata.finished_duration_sec !== undefined || metadata.reasoning_status)
-    return { ...said, aside: t("Thoughts", "Úvahy") };
+    return { ...said, collapsedTitle: t("Thoughts", "Úvahy") };
   if (recipient === "all") return said;
-  const page = recipient.startsWith("canmore") ? pageIn(message.text) : undefined;
-  return page ? { ...said, text: page } : { ...said, aside: t("Used a tool", "Použitý nástroj") };
+  const page = recipient.startsWith("canmore") ? parseDocument(message.text) : undefined;
+  return page ? { ...said, text: page } : { ...said, collapsedTitle: t("Used a tool", "Použitý nástroj") };
 }
 
 const notShown = /```\s*This block is not supported on your current device yet\.\s*```\s*/g;
@@ -63,7 +72,10 @@ const notShown = /```\s*This block is not supported on your current device yet\.
 const written = ({ type, language, content }: NonNullable<ClaudeFacts["artifacts"]>[number]) =>
   type === "text/markdown" ? content : `\`\`\`\`${language}\n${content}\n\`\`\`\``;
 
-function readClaude(message: Node, { attachments = [], files = [], artifacts = [] }: ClaudeFacts): Said {
+function readClaude(
+  message: MessageNode,
+  { attachments = [], files = [], artifacts = [] }: ClaudeFacts,
+): ImportedMessage {
   const pasted = attachments.map(({ file_name, extracted_content }) => ({
     name: file_name || t("Pasted text", "Vložený text"),
     path: "",
@@ -79,16 +91,16 @@ function readClaude(message: Node, { attachments = [], files = [], artifacts = [
 const fromProgram =
   /^\s*(<[a-z][\w-]*>|# AGENTS\.md instructions|This session is being continued from a previous conversation|\[Request interrupted)/;
 
-function readSession(message: Node): Said {
+function readSession(message: MessageNode): ImportedMessage {
   const byProgram = message.role === "user" && fromProgram.test(message.text);
-  return { ...message, metadata: {}, aside: byProgram ? t("From the program", "Od programu") : undefined };
+  return { ...message, metadata: {}, collapsedTitle: byProgram ? t("From the program", "Od programu") : undefined };
 }
 
 /** Keeps the line breaks in answers, which were HTML originally. Markdown would join the lines of lists and code. */
-const readGemini = (message: Node): Said =>
+const readGemini = (message: MessageNode): ImportedMessage =>
   message.role === "assistant" ? { ...message, text: message.text.replace(/(?<=\S)\n(?=.)/g, "  \n") } : message;
 
-function read(message: Node, provider: string | null): Said | undefined {
+function read(message: MessageNode, provider: string | null): ImportedMessage | undefined {
   if (message.unreadable) return message;
   // Tavrel's own exports keep the metadata of the original export in `source_metadata`.
   const { source_metadata, ...own } = (message.metadata ?? {}) as { source_metadata?: object | null };
@@ -100,14 +112,15 @@ function read(message: Node, provider: string | null): Said | undefined {
   return message;
 }
 
-const filesOf = ({ metadata }: Said) => (metadata as { attachments?: StoredFile[] } | null)?.attachments ?? [];
+const filesOf = ({ metadata }: ImportedMessage) =>
+  (metadata as { attachments?: StoredFile[] } | null)?.attachments ?? [];
 
 /**
  * Converts an imported conversation to what users know from its service: without hidden messages, and with pictures at
  * the answer to which they belong. `moved` maps the ids of hidden messages to the visible ones that replace them.
  */
-export function readImported(messages: readonly Node[], provider: string | null) {
-  const shown: Said[] = [];
+export function readImported(messages: readonly MessageNode[], provider: string | null) {
+  const shown: ImportedMessage[] = [];
   const moved = new Map<string, string>();
   let hidden: string[] = [];
   let made: StoredFile[] = [];
@@ -123,12 +136,12 @@ export function readImported(messages: readonly Node[], provider: string | null)
       hidden.push(message.id);
       continue;
     }
-    if (said.aside || said.role !== "assistant") {
+    if (said.collapsedTitle || said.role !== "assistant") {
       const last = shown.at(-1);
-      if (said.aside && last?.aside === said.aside)
+      if (said.collapsedTitle && last?.collapsedTitle === said.collapsedTitle)
         shown[shown.length - 1] = { ...last, text: `${last.text}\n\n${said.text}` };
       else shown.push(said);
-      if (said.aside) hidden.push(message.id);
+      if (said.collapsedTitle) hidden.push(message.id);
       else hidden = [];
       continue;
     }
@@ -139,14 +152,21 @@ export function readImported(messages: readonly Node[], provider: string | null)
   }
   const last = shown.at(-1);
   if (made.length > 0 && last)
-    shown.push({ ...withFiles(last, made), id: `${last.id}-files`, role: "assistant", text: "", aside: undefined });
+    shown.push({
+      ...withFiles(last, made),
+      id: `${last.id}-files`,
+      role: "assistant",
+      text: "",
+      collapsedTitle: undefined,
+    });
   return { messages: shown, moved };
 }
 
 /** Returns the newest message as the end of a chat that doesn't state one. Undefined if the chat never branched. */
-export function newestOf(messages: readonly Node[]): string | undefined {
+export function findNewest(messages: readonly MessageNode[]): string | undefined {
   if (!messages.some(({ parentId }) => parentId)) return undefined;
-  const time = ({ timestamp }: Node) => (typeof timestamp === "number" ? timestamp * 1000 : Date.parse(timestamp));
+  const time = ({ timestamp }: MessageNode) =>
+    typeof timestamp === "number" ? timestamp * 1000 : Date.parse(timestamp);
   const newest = messages.reduce((newest, message) => (time(newest) > time(message) ? newest : message));
   return newest.sourceId ?? newest.id;
 }

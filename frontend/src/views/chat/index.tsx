@@ -1,19 +1,19 @@
 import { Search } from "lucide-react";
-import { lookedFor } from "../../bridge/lookedFor";
+import { searchHit } from "../../bridge/searchHit";
 import { useStore } from "../../bridge/store";
 import type { ViewProps } from "../../frame/page";
 import { type Action, useActions } from "../../frame/action";
-import { atMost } from "../../frame/modes";
-import { go } from "../../frame/place";
-import { SplitPanes } from "../../parts/SplitPanes";
+import { createMaxWidthHook } from "../../frame/modes";
+import { navigate } from "../../frame/route";
+import { SplitPanes } from "../../components/SplitPanes";
 import { t } from "../../texts";
-import { useBeside } from "../browser/browser";
+import { useIsBrowserShown } from "../browser/browser";
 import { Chat } from "./Chat";
 import { ChatList } from "./ChatList";
-import { NewChat } from "./New";
+import { NewChat } from "./NewChat";
 
 /** Whether the window is too narrow for the list of chats if a page is open beside the chat. */
-const useMediumWindow = atMost(1700);
+const useMediumWindow = createMaxWidthHook(1700);
 
 const actions: Action[] = [
   {
@@ -22,7 +22,7 @@ const actions: Action[] = [
     icon: Search,
     shortcut: "Mod+Shift+F",
     run: () => {
-      if (!document.querySelector("[data-search-chats]")?.checkVisibility()) go("chat");
+      if (!document.querySelector("[data-search-chats]")?.checkVisibility()) navigate("chat");
       requestAnimationFrame(() => document.querySelector<HTMLElement>("[data-search-chats]")?.focus());
     },
   },
@@ -31,9 +31,9 @@ const actions: Action[] = [
 /** `#/chat/ID` shows a chat, `#/chat/new/AGENT/PROJECT` starts one. */
 export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) {
   useActions(actions);
-  const hasPage = useBeside();
+  const hasPage = useIsBrowserShown();
   const lacksRoom = useMediumWindow();
-  const turn = useStore(lookedFor, ({ turn }) => turn); // changes when a search leads to the open chat again
+  const searchCount = useStore(searchHit, ({ count }) => count); // changes when a search leads to the open chat again
   return (
     <SplitPanes
       id="chats"
@@ -43,7 +43,7 @@ export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) 
       side={<ChatList chosen={id} />}
     >
       {id && id !== "new" ? (
-        <Chat key={`${id} ${turn}`} id={id} />
+        <Chat key={`${id} ${searchCount}`} id={id} />
       ) : (
         <NewChat key={`${agentId} ${projectId}`} agentId={agentId} projectId={projectId} />
       )}

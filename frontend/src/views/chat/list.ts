@@ -1,4 +1,4 @@
-import { createPagedList } from "../../bridge/pages";
+import { createPagedList } from "../../bridge/pagedList";
 import type { Conversation } from "../../bridge/records";
 import { useEffect } from "react";
 import { call } from "../../bridge/call";
@@ -20,7 +20,7 @@ export interface Filter {
 
 const dayBefore = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
 
-const questionOf = ({ days, ...filter }: Filter) => ({
+const toSearchQuery = ({ days, ...filter }: Filter) => ({
   ...filter,
   from: days && dayBefore(Number(days)),
   order: "used",
@@ -30,14 +30,14 @@ export const {
   listing,
   show: showChats,
   reload: reloadChats,
-  choose: filterChats,
+  setFilter: filterChats,
 } = createPagedList<Conversation, Filter>({}, (asked) =>
-  searchChats({ ...questionOf(asked), lines: Boolean(asked.query) }),
+  searchChats({ ...toSearchQuery(asked), lines: Boolean(asked.query) }),
 );
 
 /** Returns the ids of all chats in the list, in order. Includes those that are not loaded. */
 export async function listAll(): Promise<readonly string[]> {
-  const asked = { ...questionOf(listing.get().filter), ids: true };
+  const asked = { ...toSearchQuery(listing.get().filter), ids: true };
   return ((await searchChats(asked)) as unknown as { ids: string[] }).ids;
 }
 

@@ -1,11 +1,11 @@
 import { Archive, ArchiveRestore, Download, Pencil, Pin, PinOff, Tags, Trash2 } from "lucide-react";
 import { call } from "../../bridge/call";
 import type { Conversation } from "../../bridge/records";
-import type { MenuItem } from "../../parts/Menu";
-import { notify } from "../../parts/Toast";
+import type { MenuItem } from "../../components/Menu";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
-import type { Organizing } from "./Organize";
-import { archive, deleteChats, organize } from "./organize";
+import type { OrganizeTarget } from "./OrganizeDialog";
+import { toggleArchived, deleteChats, organize } from "./organize";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -21,7 +21,7 @@ async function saveAsFile(id: string) {
 /** Returns the menu items for a chat, for the list and the chat's header. */
 export function chatMenu(
   chat: Pick<Conversation, "id" | "organization">,
-  onOrganize: (what: Organizing["what"]) => void,
+  onOrganize: (what: OrganizeTarget["what"]) => void,
 ): (MenuItem | null)[] {
   const { pinned, archived } = chat.organization;
   return [
@@ -35,7 +35,7 @@ export function chatMenu(
     {
       label: archived ? t("Back to the list", "Zpět do seznamu") : t("Archive", "Archivovat"),
       icon: archived ? ArchiveRestore : Archive,
-      onChoose: () => archive(chat),
+      onChoose: () => toggleArchived(chat),
     },
     { label: t("Save as a file…", "Uložit jako soubor…"), icon: Download, onChoose: () => saveAsFile(chat.id) },
     null,

@@ -2,11 +2,11 @@
 import { expect, test } from "vitest";
 import type { Task } from "../../bridge/records";
 import { workspace } from "../../bridge/workspace";
-import { deleteChats, leaving } from "./organize";
+import { deleteChats, chatsBeingDeleted } from "./organize";
 
-test("a chat stays while a team works in it, and lets the others go", () => {
+test("a chat in which a team works is not deleted with the others", () => {
   const part = { id: "part", status: "running", conversationId: "hidden", originConversation: "team" } as Task;
   workspace.set((all) => ({ ...all, tasks: { part } }));
   deleteChats(["team", "old"]);
-  expect(leaving.get()).toEqual(["old"]);
+  expect(chatsBeingDeleted.get()).toEqual(["old"]);
 });

@@ -1,14 +1,14 @@
-import { Refusal } from "../../bridge/call";
+import { BackendError } from "../../bridge/call";
 import { allDrafts, dropDrafts, hasWrittenSince } from "../../bridge/drafts";
 import type { Conversation, Organization, Task } from "../../bridge/records";
-import { chatOf, isAskedByPerson, isOver, isShown } from "../../bridge/runs";
+import { chatOf, isRequestedByUser, isOver, isShown } from "../../bridge/runs";
 import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
-import { currentPlace, go } from "../../frame/place";
-import { notify, report } from "../../parts/Toast";
+import { currentRoute, navigate } from "../../frame/route";
+import { notify, report } from "../../components/Toast";
 import { counted, formatNumber, t } from "../../texts";
 import { reloadChats } from "./list";
-import { unmark } from "./marking";
+import { deselect } from "./selection";
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
@@ -31,11 +31,11 @@ export async function organize(id: string, patch: Partial<Organization>): Promis
 }
 
 async function changeMany(patches: Patches): Promise<Patches> {
-  const undoing = await workspaceCall("organizeMany", { patches });
-  const changed = Object.keys(undoing).map((id) => [id, { ...organized.get()[id], ...patches[id] }]);
+  const undoPatches = await workspaceCall("organizeMany", { patches });
+  const changed = Object.keys(undoPatches).map((id) => [id, { ...organized.get()[id], ...patches[id] }]);
   organized.set((all) => ({ ...all, ...Object.fromEntries(changed) }));
   await reloadChats();
-  return undoing;
+  return undoPatches;
 }
 
 /** Changes all of the chats or none, shows how many were changed, and offers to undo everything at once. */
@@ -44,14 +44,14 @@ export async function organizeMany(
   patch: Partial<Organization>,
   done: (count: number) => string,
 ): Promise<void> {
-  const undoing = await changeMany(Object.fromEntries(ids.map((id) => [id, patch])));
-  notify(done(Object.keys(undoing).length), {
+  const undoPatches = await changeMany(Object.fromEntries(ids.map((id) => [id, patch])));
+  notify(done(Object.keys(undoPatches).length), {
     label: t("Undo", "Vrátit zpět"),
-    run: () => changeMany(undoing),
+    run: () => changeMany(undoPatches),
   });
 }
 
-export async function archive({ id, organization }: Pick<Conversation, "id" | "organization">): Promise<void> {
+export async function toggleArchived({ id, organization }: Pick<Conversation, "id" | "organization">): Promise<void> {
   const archived = !organization.archived;
   await organize(id, { archived });
   notify(archived ? t("Chat archived", "Chat archivován") : t("Chat is back in the list", "Chat je zpět v seznamu"), {
@@ -61,43 +61,44 @@ export async function archive({ id, organization }: Pick<Conversation, "id" | "o
 }
 
 /** Chats that are about to be deleted. They are deleted when this can no longer be undone. */
-export const leaving = createStore<readonly string[]>([]);
+export const chatsBeingDeleted = createStore<readonly string[]>([]);
 
-const stay = (ids: readonly string[]) => leaving.set((all) => all.filter((one) => !ids.includes(one)));
+const cancelDeletion = (ids: readonly string[]) =>
+  chatsBeingDeleted.set((all) => all.filter((one) => !ids.includes(one)));
 
 /** Keeps a chat if the user writes in it before it is deleted, even on the phone. Returns a function to stop this. */
-function keepWritten(going: Set<string>): () => void {
+function cancelDeletionOfUsedChats(pending: Set<string>): () => void {
   const { tasks: before } = workspace.get();
   const since = Math.floor(Date.now() / 1000); // ignores older runs, which are loaded when a chat is opened
   const isNew = (task: Task) =>
-    task.createdAt >= since && !(task.id in before) && isShown(task) && isAskedByPerson(task);
+    task.createdAt >= since && !(task.id in before) && isShown(task) && isRequestedByUser(task);
   return workspace.subscribe(() => {
     for (const task of Object.values(workspace.get().tasks))
-      if (isNew(task) && going.delete(chatOf(task))) stay([chatOf(task)]);
+      if (isNew(task) && pending.delete(chatOf(task))) cancelDeletion([chatOf(task)]);
   });
 }
 
-const goFrom = (ids: readonly string[]) => ids.includes(currentPlace().rest[0]!) && go("chat");
+const leaveDeletedChats = (ids: readonly string[]) => ids.includes(currentRoute().rest[0]!) && navigate("chat");
 
 /** Deletes the chats, except those in which the user has begun to write since. */
-async function carryOut(going: readonly string[], before: Record<string, unknown>) {
-  const ids = going.filter((id) => !hasWrittenSince(before, id));
+async function deleteNow(pending: readonly string[], before: Record<string, unknown>) {
+  const ids = pending.filter((id) => !hasWrittenSince(before, id));
   if (ids.length > 0) {
     const restoreDrafts = dropDrafts(ids); // at once, since a window that closes doesn't wait for the answer
     try {
       await workspaceCall("deleteConversations", { ids });
-      goFrom(ids);
+      leaveDeletedChats(ids);
     } catch (problem) {
       restoreDrafts();
       report(problem);
     }
     await Promise.all([reloadChats(), refreshWorkspace()]).catch(report);
   }
-  stay(going);
+  cancelDeletion(pending);
 }
 
 /** Maximum number of chats to delete at once. The back end must finish even if the window is closed immediately. */
-const mostAtOnce = 1000;
+const maxAtOnce = 1000;
 
 /** Deletes the chats, except those with unfinished runs. */
 export function deleteChats(chosen: readonly string[]) {
@@ -107,16 +108,16 @@ export function deleteChats(chosen: readonly string[]) {
       .map(chatOf),
   );
   const ids = chosen.filter((id) => !busy.has(id));
-  if (ids.length === 0) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
-  if (ids.length > mostAtOnce)
+  if (ids.length === 0) return report(new BackendError("Stop or decide this chat's running work before deleting it"));
+  if (ids.length > maxAtOnce)
     return report(
-      t("Up to {0} chats can be deleted at once.", "Najednou lze smazat nejvýš {0} chatů.", formatNumber(mostAtOnce)),
+      t("Up to {0} chats can be deleted at once.", "Najednou lze smazat nejvýš {0} chatů.", formatNumber(maxAtOnce)),
     );
-  leaving.set((all) => [...all, ...ids]);
-  const going = new Set(ids);
-  const end = keepWritten(going);
-  unmark(ids);
-  goFrom(ids);
+  chatsBeingDeleted.set((all) => [...all, ...ids]);
+  const pending = new Set(ids);
+  const end = cancelDeletionOfUsedChats(pending);
+  deselect(ids);
+  leaveDeletedChats(ids);
   const drafts = allDrafts();
   notify(
     ids.length === 1
@@ -128,8 +129,8 @@ export function deleteChats(chosen: readonly string[]) {
         ),
     {
       label: t("Undo", "Vrátit zpět"),
-      run: () => (end(), stay(ids)),
-      otherwise: () => (end(), carryOut([...going], drafts)),
+      run: () => (end(), cancelDeletion(ids)),
+      onExpire: () => (end(), deleteNow([...pending], drafts)),
     },
   );
 }

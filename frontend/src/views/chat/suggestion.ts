@@ -1,8 +1,8 @@
-import { wayOn } from "../../frame/place";
-import { giveTask } from "./sending";
+import { deferNavigation } from "../../frame/route";
+import { assignTask } from "./sendMessage";
 
 /** Gives the agent its own suggestion in a new chat, since the current one will get new suggestions. */
-export async function takeSuggestion(agentId: string, projectId: string, text: string) {
-  const goOn = wayOn();
-  goOn("chat", await giveTask(agentId, projectId, text));
+export async function acceptSuggestion(agentId: string, projectId: string, text: string) {
+  const continueTo = deferNavigation();
+  continueTo("chat", await assignTask(agentId, projectId, text));
 }

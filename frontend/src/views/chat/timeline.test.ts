@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message, Task } from "../../bridge/records";
-import { closeGaps, endOf, readBranch } from "./branches";
+import { closeGaps, findBranchEnd, readBranch } from "./branches";
 import { buildTimeline } from "./timeline";
 
 const message = (id: string, role: string, metadata: object = {}, timestamp = 0): Message => ({
@@ -17,7 +17,7 @@ const read = (messages: Message[], tasks: Task[]) =>
   buildTimeline(messages, tasks).map((entry) => {
     if (entry.kind === "team") return `team: ${entry.run}`;
     if (entry.kind === "note") return `note: ${entry.text}`;
-    return entry.kind === "answered" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`;
+    return entry.kind === "answer" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`;
   });
 
 const asked = message("hello", "user", { taskId: "1" });
@@ -26,7 +26,7 @@ const added = message("and this", "user", { followUpOf: "1" });
 
 test.each<[string, Message[], Task[], string[]]>([
   [
-    "a team's work stands under its message, and its answer comes last",
+    "a team's work is below its message, and its answer comes last",
     [
       message("plan it", "user", { teamRunId: "t" }),
       added,
@@ -36,20 +36,20 @@ test.each<[string, Message[], Task[], string[]]>([
     ["you: plan it", "team: t", "you: and this", "answer: done"],
   ],
   [
-    "what Tavrel notes about a run is not its answer",
+    "a note from Tavrel about a run is not its answer",
     [asked, message("Ben is busy", "assistant", { taskId: "1", tavrelNote: true })],
     [task("1", "running")],
     ["you: hello", "answer: 1", "note: Ben is busy"],
   ],
   ["a finished exchange", [asked, answer], [task("1", "completed")], ["you: hello", "answer: 1"]],
   [
-    "a growing answer stands before what was added",
+    "a streamed answer is above messages that were added meanwhile",
     [asked, added],
     [task("1", "running")],
     ["you: hello", "answer: 1", "you: and this"],
   ],
   [
-    "a finished one after it",
+    "a finished answer is below messages that were added meanwhile",
     [asked, added, answer],
     [task("1", "completed")],
     ["you: hello", "you: and this", "answer: 1"],
@@ -67,35 +67,45 @@ test.each<[string, Message[], Task[], string[]]>([
     ["you: hello", "answer: 1", "you: 2", "answer: 2"],
   ],
   [
-    "also when the clock was set back meanwhile",
+    "a waiting request comes last, even if the clock was set back",
     [message("hello", "user", { taskId: "1" }, 3600), message("hi", "assistant", { taskId: "1" }, 3600)],
     [task("1", "completed", { row: 1, createdAt: 3600 }), task("2", "waiting-approval", { row: 2 })],
     ["you: hello", "answer: 1", "you: 2", "answer: 2"],
   ],
   [
-    "and stands before what was asked later in its second",
+    "a waiting request is above a later one from the same second",
     [asked, message("later", "user", { taskId: "3" })],
     [task("1", "completed", { row: 1 }), task("2", "waiting-approval", { row: 2 }), task("3", "running", { row: 3 })],
     ["you: hello", "answer: 1", "you: 2", "answer: 2", "you: later", "answer: 3"],
   ],
-  ["the next part of an answer repeats no question", [], [task("2", "running", { continued: true })], ["answer: 2"]],
-  ["nor does the same with more tools", [], [task("2", "running", { switchedForTask: true })], ["answer: 2"]],
-  ["hidden work is not shown", [], [task("2", "running", { hidden: true })], []],
+  [
+    "the continuation of an answer doesn't repeat the request",
+    [],
+    [task("2", "running", { continued: true })],
+    ["answer: 2"],
+  ],
+  [
+    "a run that was restarted with more tools doesn't repeat the request",
+    [],
+    [task("2", "running", { switchedForTask: true })],
+    ["answer: 2"],
+  ],
+  ["hidden runs are not shown", [], [task("2", "running", { hidden: true })], []],
 ])("%s", (_, messages, tasks, expected) => {
   expect(read(messages, tasks)).toEqual(expected);
 });
 
-test("an imported chat shows one of its ways, and leads to the others", () => {
+test("an imported chat shows one branch and offers the others", () => {
   const node = (id: string, parentId: string | null) => ({ ...message(id, "user"), sourceId: id, parentId });
   const all = [node("a", null), node("b", "a"), node("b2", "a"), node("c", "b"), node("c2", "b2")];
   const { messages, versions } = readBranch(all, "c");
   expect(messages.map(({ id }) => id)).toEqual(["a", "b", "c"]);
   expect(versions.get("b")?.map(({ id }) => id)).toEqual(["b", "b2"]);
-  expect(endOf(all, all[2]!)).toBe("c2");
+  expect(findBranchEnd(all, all[2]!)).toBe("c2");
   expect(readBranch(all, null).messages).toHaveLength(5);
 });
 
-test("a chat goes on beyond a message that can't be read", () => {
+test("a chat continues after an unreadable message", () => {
   const node = (id: string, parentId: string | null) => ({ ...message(id, "user"), sourceId: id, parentId });
   const lost = { ...message("row 2", "assistant"), unreadable: true };
   const all = closeGaps([node("a", null), lost, node("c", "b"), node("d", "c")]);

@@ -1,17 +1,17 @@
-import { type Message, type Sender, type StoredFile, type Task, secondsOf } from "../../bridge/records";
-import { askedOf, isOver, isShown } from "../../bridge/runs";
+import { type Message, type Sender, type StoredFile, type Task, parseTimestamp } from "../../bridge/records";
+import { userPromptOf, isOver, isShown } from "../../bridge/runs";
 
-export interface From {
+export interface MessageSender {
   agent: Sender;
   /** The message answers a question of this chat's agent. */
   answers: boolean;
 }
 
 /** A message from the user or another agent. */
-export interface Asked {
-  kind: "asked";
+export interface RequestEntry {
+  kind: "request";
   key: string;
-  from?: From;
+  from?: MessageSender;
   text: string;
   files: StoredFile[];
   /** Written while the agent was working on an earlier message. */
@@ -22,16 +22,16 @@ export interface Asked {
 }
 
 /** An answer, either complete or in progress. */
-export interface Answered {
-  kind: "answered";
+export interface AnswerEntry {
+  kind: "answer";
   key: string;
   task?: Task;
   message?: Message;
 }
 
 /** Text that was not addressed to anybody. It is collapsed. */
-export interface Aside {
-  kind: "aside";
+export interface CollapsedEntry {
+  kind: "collapsed";
   key: string;
   title: string;
   text: string;
@@ -39,7 +39,7 @@ export interface Aside {
 }
 
 /** A note from Tavrel about a run. */
-export interface Note {
+export interface NoteEntry {
   kind: "note";
   key: string;
   text: string;
@@ -47,18 +47,18 @@ export interface Note {
 }
 
 /** The work of the team that received the message above. */
-interface ByTeam {
+interface TeamEntry {
   kind: "team";
   key: string;
   run: string;
 }
 
-export type Entry = Asked | Answered | Aside | Note | ByTeam;
+export type Entry = RequestEntry | AnswerEntry | CollapsedEntry | NoteEntry | TeamEntry;
 
-/** `aside` is the title if the message is collapsed. */
-type Said = Message & { aside?: string };
+/** `collapsedTitle` is set if the message is collapsed. */
+type TimelineMessage = Message & { collapsedTitle?: string };
 
-interface Facts {
+interface Metadata {
   taskId?: string;
   followUpOf?: string;
   attachments?: StoredFile[] | null;
@@ -68,21 +68,22 @@ interface Facts {
   tavrelNote?: boolean;
 }
 
-const fromOf = ({ askedBy, answeredBy }: Pick<Facts, "askedBy" | "answeredBy">): From | undefined =>
+const senderOf = ({ askedBy, answeredBy }: Pick<Metadata, "askedBy" | "answeredBy">): MessageSender | undefined =>
   answeredBy ? { agent: answeredBy, answers: true } : askedBy ? { agent: askedBy, answers: false } : undefined;
 
-const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
+const metadataOf = ({ metadata }: Message) => (metadata ?? {}) as Metadata;
 
-function readMessage(message: Said, tasks: Map<string, Task>): Entry {
-  if (message.aside) return { kind: "aside", key: message.id, title: message.aside, text: message.text, message };
-  const { taskId, followUpOf, attachments, tavrelNote, ...senders } = factsOf(message);
+function readMessage(message: TimelineMessage, tasks: Map<string, Task>): Entry {
+  if (message.collapsedTitle)
+    return { kind: "collapsed", key: message.id, title: message.collapsedTitle, text: message.text, message };
+  const { taskId, followUpOf, attachments, tavrelNote, ...senders } = metadataOf(message);
   if (tavrelNote) return { kind: "note", key: message.id, text: message.text, message };
-  const from = fromOf(senders);
+  const from = senderOf(senders);
   if (message.role === "assistant" && !from)
-    return { kind: "answered", key: `answer-${taskId ?? message.id}`, task: tasks.get(taskId ?? ""), message };
+    return { kind: "answer", key: `answer-${taskId ?? message.id}`, task: tasks.get(taskId ?? ""), message };
   const key = taskId && message.role === "user" ? `asked-${taskId}` : message.id;
   return {
-    kind: "asked",
+    kind: "request",
     key,
     from,
     text: message.text,
@@ -92,11 +93,11 @@ function readMessage(message: Said, tasks: Map<string, Task>): Entry {
   };
 }
 
-const asked = (task: Task): Asked => ({
-  kind: "asked",
+const toRequestEntry = (task: Task): RequestEntry => ({
+  kind: "request",
   key: `asked-${task.id}`,
-  from: fromOf(task),
-  text: askedOf(task),
+  from: senderOf(task),
+  text: userPromptOf(task),
   files: task.attachments ?? [],
   added: false,
   task,
@@ -106,41 +107,44 @@ const asked = (task: Task): Asked => ({
  * Returns the entries of a conversation: the stored messages, and between them the runs without a stored answer,
  * because they wait, work, were stopped or failed.
  */
-export function buildTimeline(messages: readonly Said[], all: readonly Task[]): Entry[] {
+export function buildTimeline(messages: readonly TimelineMessage[], all: readonly Task[]): Entry[] {
   const tasks = new Map(all.map((task) => [task.id, task]));
-  const spoken = messages.filter(({ role, aside }) => aside || role === "user" || role === "assistant");
-  const placed: { place: number; entry: Entry }[] = [];
+  const visible = messages.filter(
+    ({ role, collapsedTitle }) => collapsedTitle || role === "user" || role === "assistant",
+  );
+  const positioned: { position: number; entry: Entry }[] = [];
   const answered = new Set<string>();
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
   // Compares rowids if possible, since timestamps are whole seconds and the clock may have been set back.
-  const isEarlier = (message: Said, task: Task) => {
-    const asked = tasks.get(factsOf(message).taskId ?? "")?.row;
-    return asked === undefined ? secondsOf(message.timestamp) <= task.createdAt : asked <= (task.row ?? Infinity);
+  const isEarlier = (message: TimelineMessage, task: Task) => {
+    const asked = tasks.get(metadataOf(message).taskId ?? "")?.row;
+    return asked === undefined ? parseTimestamp(message.timestamp) <= task.createdAt : asked <= (task.row ?? Infinity);
   };
-  spoken.forEach((message, place) => {
-    const { taskId, followUpOf, teamRunId, tavrelNote } = factsOf(message);
+  visible.forEach((message, position) => {
+    const { taskId, followUpOf, teamRunId, tavrelNote } = metadataOf(message);
     if (tavrelNote) {
       // A note is not an answer, which can still follow.
     } else if (message.role === "assistant") answered.add(taskId ?? "");
-    else if (taskId) askedAt.set(taskId, place);
-    lastOf.set(followUpOf ?? taskId ?? "", place);
-    placed.push({ place, entry: readMessage(message, tasks) });
+    else if (taskId) askedAt.set(taskId, position);
+    lastOf.set(followUpOf ?? taskId ?? "", position);
+    positioned.push({ position, entry: readMessage(message, tasks) });
     if (teamRunId && message.role === "user")
-      placed.push({ place: place + 0.2, entry: { kind: "team", key: teamRunId, run: teamRunId } });
+      positioned.push({ position: position + 0.2, entry: { kind: "team", key: teamRunId, run: teamRunId } });
   });
   for (const task of all) {
     if (answered.has(task.id) || !isShown(task)) continue;
-    const answer: Answered = { kind: "answered", key: `answer-${task.id}`, task };
+    const answer: AnswerEntry = { kind: "answer", key: `answer-${task.id}`, task };
     const question = askedAt.get(task.id);
     if (question !== undefined) {
       // Messages that are added while the answer grows are below it, where the user is looking.
-      placed.push({ place: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
+      positioned.push({ position: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
       continue;
     }
-    const place = spoken.findLastIndex((message) => isEarlier(message, task)) + 0.6;
-    if (!task.continued && !task.switchedForTask && !task.reviewOf) placed.push({ place, entry: asked(task) });
-    placed.push({ place, entry: answer });
+    const position = visible.findLastIndex((message) => isEarlier(message, task)) + 0.6;
+    if (!task.continued && !task.switchedForTask && !task.reviewOf)
+      positioned.push({ position, entry: toRequestEntry(task) });
+    positioned.push({ position, entry: answer });
   }
-  return placed.sort((left, right) => left.place - right.place).map(({ entry }) => entry);
+  return positioned.sort((left, right) => left.position - right.position).map(({ entry }) => entry);
 }

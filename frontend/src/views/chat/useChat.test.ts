@@ -3,12 +3,12 @@ import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { organize } from "./organize";
 import { useChat } from "./useChat";
-import "../../../test/patience";
+import "../../../test/asyncTimeout";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", async (original) => ({ ...(await original<object>()), call }));
 
-test("a chat goes on with the model that was chosen last, here or on the phone", async () => {
+test("a chat uses the model that was chosen last, here or on the phone", async () => {
   let organization: object = { title: "Offer", chatChoice: null };
   const answers: Record<string, (payload: { patch: object }) => unknown> = {
     runsOfConversation: () => [],

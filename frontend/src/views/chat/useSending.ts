@@ -1,12 +1,12 @@
 import { type RefObject, useMemo, useRef } from "react";
 import type { Task } from "../../bridge/records";
-import { wayOn } from "../../frame/place";
-import type { ListHandle } from "../../parts/VirtualList";
-import { goOnWords } from "../work/runs";
-import type { Rewritten } from "./Rewrite";
-import { type Message, retry, send } from "./sending";
+import { deferNavigation } from "../../frame/route";
+import type { ListHandle } from "../../components/VirtualList";
+import { continuePrompt } from "../work/runs";
+import type { EditedMessage } from "./MessageEditor";
+import { type OutgoingMessage, retry, send } from "./sendMessage";
 import type { useChat } from "./useChat";
-import { writeOn } from "./writeOn";
+import { focusMessageField } from "./focusMessageField";
 
 /**
  * Returns functions that send something in an open chat. They stay the same while the chat grows, so that its messages
@@ -21,33 +21,33 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
       list.current?.showEnd();
     };
     /** Shows the sent message: at the end of this chat, or in the new one that continues an imported chat. */
-    const follow = async (sent: ReturnType<typeof send>) => {
-      const goOn = wayOn();
+    const showSent = async (sent: ReturnType<typeof send>) => {
+      const continueTo = deferNavigation();
       const task = await sent;
       const { chat } = latest.current;
       if (task.steered) await chat.reload();
       if (task.conversationId === chat.header!.id) showEnd();
-      else goOn("chat", task.conversationId);
+      else continueTo("chat", task.conversationId);
       return task.conversationId;
     };
-    const say = (message: Message) => {
+    const sendHere = (message: OutgoingMessage) => {
       const { chat, agentId } = latest.current;
       const header = chat.header!;
-      return follow(send(header.id, { agentId: header.agentId || agentId, branch: chat.branch, ...message }));
+      return showSent(send(header.id, { agentId: header.agentId || agentId, branch: chat.branch, ...message }));
     };
     return {
       showEnd,
-      sendMessage: (text: string, files: string[], waitsFor?: string) => say({ text, files, waitsFor }),
-      rewrite: ({ after, ...message }: Rewritten) => say({ ...message, branch: after }),
-      again: (task: Task) => {
+      sendMessage: (text: string, files: string[], waitsFor?: string) => sendHere({ text, files, waitsFor }),
+      rewrite: ({ after, ...message }: EditedMessage) => sendHere({ ...message, branch: after }),
+      retryRun: (task: Task) => {
         const { chat } = latest.current;
-        writeOn(); // moves the focus, so that the next key doesn't press this again
-        return follow(retry(chat.header!.id, task, chat.branch));
+        focusMessageField(); // moves the focus, so that the next key doesn't press this again
+        return showSent(retry(chat.header!.id, task, chat.branch));
       },
-      goOn: (task: Task) => {
-        writeOn();
-        return say({
-          text: goOnWords(),
+      continueRun: (task: Task) => {
+        focusMessageField();
+        return sendHere({
+          text: continuePrompt(),
           agentId: task.agentId,
           // A completed answer is already in the chat.
           ...(task.status !== "completed" && { continueFrom: task.id }),

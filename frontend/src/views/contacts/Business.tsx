@@ -2,21 +2,29 @@ import { Plus } from "lucide-react";
 import { useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Choices } from "../../parts/Choice";
-import { TextArea, TextField } from "../../parts/Field";
-import { Menu } from "../../parts/Menu";
-import { Page, Problem, Section } from "../../parts/Page";
+import { Button } from "../../components/Button";
+import { RadioGroup } from "../../components/Choice";
+import { TextArea, TextField } from "../../components/Field";
+import { Menu } from "../../components/Menu";
+import { Page, Problem, Section } from "../../components/Page";
 import { formatNumber, t } from "../../texts";
 import css from "./contacts.module.css";
-import { type Profile, type Question, further, mostOfAll, mostOfOne, saveProfile, storedProfile } from "./profile";
+import {
+  type Profile,
+  type Question,
+  optionalQuestions,
+  maxTotalLength,
+  maxAnswerLength,
+  saveProfile,
+  storedProfile,
+} from "./profile";
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Form with what agents know about the user's business and its style of writing. */
 export default function Business() {
   const stored = useWorkspace(({ settings }) => storedProfile(settings)) as Profile | undefined;
-  const { draft, changes, change, forget } = useUnsaved<Profile>("contacts/business", stored ?? {}, true);
+  const { draft, changes, change, discard } = useUnsaved<Profile>("contacts/business", stored ?? {}, true);
   const [problem, setProblem] = useState<unknown>();
   const [added, setAdded] = useState<string[]>([]);
   const isChanged = Object.entries(changes).some(([id, text]) => text !== textOf(stored?.[id]));
@@ -25,7 +33,7 @@ export default function Business() {
     setProblem(undefined);
     try {
       await saveProfile(changes);
-      forget(changes);
+      discard(changes);
     } catch (failure) {
       setProblem(failure);
     }
@@ -33,11 +41,11 @@ export default function Business() {
 
   const answer = ({ id, name, hint, long }: Question) => {
     const text = textOf(draft[id]);
-    const isCut = text.trim().length > mostOfOne;
+    const isTruncated = text.trim().length > maxAnswerLength;
     const shared = {
       label: name(),
-      hint: isCut
-        ? t("Agents read the first {0} characters.", "Agenti čtou prvních {0} znaků.", formatNumber(mostOfOne))
+      hint: isTruncated
+        ? t("Agents read the first {0} characters.", "Agenti čtou prvních {0} znaků.", formatNumber(maxAnswerLength))
         : hint?.(),
       value: text,
       autoFocus: id === added.at(-1),
@@ -46,8 +54,11 @@ export default function Business() {
     return long ? <TextArea key={id} rows={2} {...shared} /> : <TextField key={id} {...shared} />;
   };
   const isShown = ({ id }: Question) => textOf(draft[id]).trim() !== "" || id in changes || added.includes(id);
-  const missing = Object.values(further).flatMap((questions) => questions.filter((one) => !isShown(one)));
-  const length = Object.values(draft).reduce((sum, text) => sum + Math.min(textOf(text).trim().length, mostOfOne), 0);
+  const missing = Object.values(optionalQuestions).flatMap((questions) => questions.filter((one) => !isShown(one)));
+  const length = Object.values(draft).reduce(
+    (sum, text) => sum + Math.min(textOf(text).trim().length, maxAnswerLength),
+    0,
+  );
 
   return (
     <Page
@@ -60,18 +71,18 @@ export default function Business() {
       }
     >
       {problem !== undefined && <Problem problem={problem} />}
-      {length > mostOfAll && (
+      {length > maxTotalLength && (
         <Problem
           problem={t(
             "Agents read the first {0} characters of this page, and it is longer than that. Shorten what matters least.",
             "Agenti z této stránky čtou {0} znaků a je na ní víc. Zkraťte, na čem záleží nejméně.",
-            formatNumber(mostOfAll),
+            formatNumber(maxTotalLength),
           )}
         />
       )}
       <Section title={t("How you write to customers", "Jak píšete zákazníkům")}>
         <div className={css.business}>
-          <Choices
+          <RadioGroup
             shape="cards"
             label={t("How you write to customers", "Jak píšete zákazníkům")}
             value={textOf(draft.formality)}
@@ -102,7 +113,7 @@ export default function Business() {
               ),
             long: true,
           })}
-          {further.voice.filter(isShown).map(answer)}
+          {optionalQuestions.voice.filter(isShown).map(answer)}
         </div>
       </Section>
       <Section title={t("What you do", "Co děláte")}>
@@ -112,13 +123,13 @@ export default function Business() {
             {answer({ id: "web", name: () => t("Website", "Web") })}
           </div>
           {answer({ id: "about", name: () => t("What you sell, and to whom", "Co prodáváte a komu"), long: true })}
-          {further.work.filter(isShown).map(answer)}
+          {optionalQuestions.work.filter(isShown).map(answer)}
         </div>
       </Section>
       <Section title={t("Rules for agents", "Čeho se agenti musí držet")}>
         <div className={css.business}>
           {answer({ id: "never", name: () => t("Never say or promise", "Nikdy neříkat a neslibovat"), long: true })}
-          {further.rules.filter(isShown).map(answer)}
+          {optionalQuestions.rules.filter(isShown).map(answer)}
           {missing.length > 0 && (
             <div>
               <Menu

@@ -1,62 +1,62 @@
 import { MessageCircle, MoreHorizontal, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { useAgentsInOrder } from "../../bridge/agentOrder";
+import { useAgentsByLastUse } from "../../bridge/agentOrder";
 import { useUnsaved } from "../../bridge/drafts";
-import { beginMessage } from "../../frame/newMessage";
-import { go, wayOn } from "../../frame/place";
-import { Button, IconButton } from "../../parts/Button";
-import { TextArea, TextField } from "../../parts/Field";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { PaneHead } from "../../parts/Pane";
-import { notify } from "../../parts/Toast";
+import { prepareMessage } from "../../frame/newMessage";
+import { navigate, deferNavigation } from "../../frame/route";
+import { Button, IconButton } from "../../components/Button";
+import { TextArea, TextField } from "../../components/Field";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { PaneHeader } from "../../components/Pane";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
-import { type Contact, asTags, removeContact, saveContact, titleOf } from "./contacts";
+import { type Contact, parseTags, removeContact, saveContact, titleOf } from "./contacts";
 import css from "./contacts.module.css";
 
 function useMessageTo(contact: Contact) {
-  const [agent] = useAgentsInOrder();
+  const [agent] = useAgentsByLastUse();
   return () => {
     const name = titleOf(contact);
     const company = contact.company.trim();
     const who = company && company !== name ? `${name} (${company})` : name;
-    beginMessage(t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who), agent?.id);
+    prepareMessage(t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who), agent?.id);
   };
 }
 
 /** A contact, which can always be edited. */
 export function Person({ contact, isNew }: { contact: Contact; isNew: boolean }) {
   const stored = { ...contact, tags: contact.tags.join(", ") };
-  const { draft, changes, change, forget } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored, true);
+  const { draft, changes, change, discard } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored, true);
   const [problem, setProblem] = useState<unknown>();
   const writeTo = useMessageTo(contact);
-  const isSomebody = [draft.name, draft.company, draft.email, draft.phone].some((text) => text.trim());
+  const isIdentified = [draft.name, draft.company, draft.email, draft.phone].some((text) => text.trim());
   const isChanged = Object.entries(changes).some(([name, value]) => value !== stored[name as keyof Contact]);
 
   const save = async () => {
-    const goOn = wayOn();
+    const continueTo = deferNavigation();
     setProblem(undefined);
     try {
       const { tags, ...texts } = changes;
-      await saveContact(contact, tags === undefined ? texts : { ...texts, tags: asTags(tags) });
-      forget(changes);
-      if (isNew) goOn("contacts", contact.id);
+      await saveContact(contact, tags === undefined ? texts : { ...texts, tags: parseTags(tags) });
+      discard(changes);
+      if (isNew) continueTo("contacts", contact.id);
     } catch (failure) {
       setProblem(failure);
     }
   };
   const remove = async () => {
-    const goOn = wayOn();
-    const bringBack = await removeContact(contact.id);
-    forget();
-    goOn("contacts");
+    const continueTo = deferNavigation();
+    const restore = await removeContact(contact.id);
+    discard();
+    continueTo("contacts");
     notify(t("{0} was removed", "{0} už v kontaktech není", titleOf(contact)), {
       label: t("Undo", "Vrátit zpět"),
-      run: bringBack,
+      run: restore,
     });
   };
   const press = ({ key, target }: KeyboardEvent) => {
-    if (key === "Enter" && target instanceof HTMLInputElement && isChanged && isSomebody) void save();
+    if (key === "Enter" && target instanceof HTMLInputElement && isChanged && isIdentified) void save();
   };
   const field = (name: Exclude<keyof typeof stored, "id">) => ({
     value: draft[name],
@@ -65,15 +65,15 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
 
   return (
     <section className={css.person}>
-      <PaneHead
-        back={{ label: t("All contacts", "Všechny kontakty"), onPress: () => go("contacts") }}
+      <PaneHeader
+        back={{ label: t("All contacts", "Všechny kontakty"), onPress: () => navigate("contacts") }}
         title={isNew ? t("New contact", "Nový kontakt") : titleOf(contact)}
         detail={[contact.role, contact.company !== titleOf(contact) && contact.company].filter(Boolean).join(" · ")}
       >
         {isNew || isChanged ? (
           <>
-            <Button onPress={() => (forget(), isNew && go("contacts"))}>{t("Cancel", "Zrušit")}</Button>
-            <Button tone="main" disabled={!isSomebody} onPress={save}>
+            <Button onPress={() => (discard(), isNew && navigate("contacts"))}>{t("Cancel", "Zrušit")}</Button>
+            <Button tone="main" disabled={!isIdentified} onPress={save}>
               {t("Save", "Uložit")}
             </Button>
           </>
@@ -90,7 +90,7 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
             <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", titleOf(contact))} />
           </Menu>
         )}
-      </PaneHead>
+      </PaneHeader>
       <div onKeyDown={press}>
         {problem !== undefined && <Problem problem={problem} />}
         <div className={css.fields}>

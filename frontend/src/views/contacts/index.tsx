@@ -3,25 +3,25 @@ import { useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/page";
-import { go } from "../../frame/place";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { SearchField } from "../../parts/Field";
-import { Initial } from "../../parts/Initial";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { ListPane, Nothing } from "../../parts/Pane";
-import { Row } from "../../parts/Row";
-import { SplitPanes } from "../../parts/SplitPanes";
-import { notify } from "../../parts/Toast";
-import { VirtualList } from "../../parts/VirtualList";
+import { navigate } from "../../frame/route";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { SearchField } from "../../components/Field";
+import { Initial } from "../../components/Initial";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { ListPane, NoResults } from "../../components/Pane";
+import { Row } from "../../components/Row";
+import { SplitPanes } from "../../components/SplitPanes";
+import { notify } from "../../components/Toast";
+import { VirtualList } from "../../components/VirtualList";
 import { counted, formatNumber, t, useLanguage } from "../../texts";
 import { Person } from "./Person";
 import {
   detailOf,
   exportContacts,
   importContacts,
-  inOrder,
+  sortContacts,
   newContact,
   search,
   storedContacts,
@@ -29,7 +29,7 @@ import {
 } from "./contacts";
 import css from "./contacts.module.css";
 
-async function saveAll(format: "csv" | "vcf") {
+async function exportAll(format: "csv" | "vcf") {
   const saved = await exportContacts(format);
   if (!saved) return;
   notify(t("Saved", "Uloženo"), {
@@ -42,14 +42,14 @@ async function saveAll(format: "csv" | "vcf") {
 export default function People({ rest: [id] }: ViewProps) {
   const stored = useWorkspace(({ settings }) => storedContacts(settings));
   const language = useLanguage();
-  const entries = useMemo(() => inOrder(stored), [stored, language]);
-  const [wanted, setWanted] = useState("");
-  const found = useMemo(() => search(entries, wanted), [entries, wanted]);
+  const entries = useMemo(() => sortContacts(stored), [stored, language]);
+  const [query, setQuery] = useState("");
+  const found = useMemo(() => search(entries, query), [entries, query]);
   const [problem, setProblem] = useState<unknown>();
   const isNew = id === "new";
   const fresh = useMemo(newContact, [isNew]);
 
-  const bringIn = async () => {
+  const importFile = async () => {
     setProblem(undefined);
     try {
       const outcome = await importContacts();
@@ -70,21 +70,21 @@ export default function People({ rest: [id] }: ViewProps) {
       setProblem(failure);
     }
   };
-  const bringInLabel = t("Import an address book", "Importovat adresář");
+  const importLabel = t("Import an address book", "Importovat adresář");
   const addLabel = t("New contact", "Nový kontakt");
 
   if (entries.length === 0 && !isNew) {
     return (
       <div className={css.first}>
         {problem !== undefined && <Problem problem={problem} />}
-        <Empty
+        <EmptyState
           title={t("Who do you write to?", "Komu píšete?")}
           action={
             <>
-              <Button icon={FileInput} tone="main" onPress={bringIn}>
-                {bringInLabel}
+              <Button icon={FileInput} tone="main" onPress={importFile}>
+                {importLabel}
               </Button>
-              <Button icon={Plus} onPress={() => go("contacts", "new")}>
+              <Button icon={Plus} onPress={() => navigate("contacts", "new")}>
                 {addLabel}
               </Button>
             </>
@@ -94,7 +94,7 @@ export default function People({ rest: [id] }: ViewProps) {
             "Agents then know whom you mean, and how you address them. Google, Outlook, Apple and phones can save their contacts as a file.",
             "Agenti pak vědí, koho myslíte a jak ho oslovujete. Google, Outlook, Apple i telefony umějí uložit kontakty do souboru.",
           )}
-        </Empty>
+        </EmptyState>
       </div>
     );
   }
@@ -112,47 +112,47 @@ export default function People({ rest: [id] }: ViewProps) {
             <>
               <SearchField
                 label={t("Search contacts", "Hledat v kontaktech")}
-                value={wanted}
-                onChange={setWanted}
-                onKeyDown={({ key }) => key === "Enter" && found[0] && go("contacts", found[0].contact.id)}
+                value={query}
+                onChange={setQuery}
+                onKeyDown={({ key }) => key === "Enter" && found[0] && navigate("contacts", found[0].contact.id)}
               />
               <Menu
                 placement="bottom-end"
                 items={[
-                  { label: bringInLabel, icon: FileInput, onChoose: bringIn },
+                  { label: importLabel, icon: FileInput, onChoose: importFile },
                   null,
                   {
                     label: t("Save all as a table", "Uložit vše jako tabulku"),
                     icon: Save,
-                    onChoose: () => saveAll("csv"),
+                    onChoose: () => exportAll("csv"),
                   },
                   {
                     label: t("Save all as vCards", "Uložit vše jako vCard"),
                     hint: t("For phones and mail programs", "Pro telefony a poštovní programy"),
                     icon: Save,
-                    onChoose: () => saveAll("vcf"),
+                    onChoose: () => exportAll("vcf"),
                   },
                 ]}
               >
                 <IconButton icon={MoreHorizontal} label={t("Import and save", "Import a uložení")} />
               </Menu>
-              <IconButton icon={Plus} label={addLabel} onPress={() => (setWanted(""), go("contacts", "new"))} />
+              <IconButton icon={Plus} label={addLabel} onPress={() => (setQuery(""), navigate("contacts", "new"))} />
             </>
           }
           above={problem !== undefined && <Problem problem={problem} />}
         >
           {found.length === 0 ? (
-            <Nothing all={t("Show all", "Zobrazit vše")} onAll={wanted ? () => setWanted("") : undefined}>
+            <NoResults all={t("Show all", "Zobrazit vše")} onAll={query ? () => setQuery("") : undefined}>
               {t("Nobody found", "Nikdo nenalezen")}
-            </Nothing>
+            </NoResults>
           ) : (
             <VirtualList
               rows
-              even
+              hasFixedHeight
               estimate={57}
               label={t("Contacts", "Kontakty")}
               items={found}
-              asked={wanted}
+              resetKey={query}
               identify={({ contact }) => contact.id}
               render={({ contact }) => (
                 <Row
@@ -160,7 +160,7 @@ export default function People({ rest: [id] }: ViewProps) {
                   title={titleOf(contact)}
                   detail={detailOf(contact)}
                   chosen={contact.id === chosen?.id}
-                  onPress={() => go("contacts", contact.id)}
+                  onPress={() => navigate("contacts", contact.id)}
                 />
               )}
             />

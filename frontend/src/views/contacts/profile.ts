@@ -13,8 +13,8 @@ export const storedProfile = (settings: readonly Setting[]) => settings.find(({ 
 export const saveProfile = (changes: Profile) => changeSetting(row, () => changes);
 
 /** Maximum number of characters that agents read of one answer, and of all together. */
-export const mostOfOne = 1200;
-export const mostOfAll = 4000;
+export const maxAnswerLength = 1200;
+export const maxTotalLength = 4000;
 
 export interface Question {
   id: string;
@@ -25,7 +25,7 @@ export interface Question {
 }
 
 /** Questions that only some users need. They are shown once the user adds them. */
-export const further = {
+export const optionalQuestions = {
   voice: [
     { id: "tone", name: () => t("Tone", "Tón"), long: true },
     { id: "voiceWords", name: () => t("Words you use", "Slova, která používáte"), long: true },

@@ -1,14 +1,14 @@
 import { useEffect } from "react";
-import { downloadSpeechModel, lookForSpeechModel, useSpeechModel } from "../../bridge/speech";
-import { Button } from "../../parts/Button";
-import { LearnToListen } from "../../parts/LearnToListen";
-import { Card, Entry, Page } from "../../parts/Page";
+import { downloadSpeechModel, checkSpeechModel, useSpeechModel } from "../../bridge/speech";
+import { Button } from "../../components/Button";
+import { SpeechModelDownload } from "../../components/SpeechModelDownload";
+import { Card, CardRow, Page } from "../../components/Page";
 import { t } from "../../texts";
 
 /** Download of the speech model, also again if it is damaged. */
 export default function Dictation() {
   const model = useSpeechModel();
-  useEffect(() => void lookForSpeechModel().catch(() => undefined), []);
+  useEffect(() => void checkSpeechModel().catch(() => undefined), []);
   return (
     <Page
       title={t("Dictation", "Diktování")}
@@ -17,10 +17,10 @@ export default function Dictation() {
         "Stiskněte mikrofon vedle tlačítka Odeslat a řekněte, co chcete napsat. Na text se převedou i nahrávky. Všechno v tomto počítači.",
       )}
     >
-      <LearnToListen />
+      <SpeechModelDownload />
       {model?.ready && !model.downloading && (
         <Card>
-          <Entry
+          <CardRow
             title={t("Tavrel understands speech", "Tavrel rozumí řeči")}
             detail={t(
               "If it fails to understand anything at all, the downloaded file may be damaged.",
@@ -28,7 +28,7 @@ export default function Dictation() {
             )}
           >
             <Button onPress={() => downloadSpeechModel(true)}>{t("Download again", "Stáhnout znovu")}</Button>
-          </Entry>
+          </CardRow>
         </Card>
       )}
     </Page>

@@ -1,49 +1,49 @@
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
-import { address } from "../../frame/place";
-import { Avatar } from "../../parts/Avatar";
-import { Button } from "../../parts/Button";
-import { Status } from "../../parts/Status";
+import { linkTo } from "../../frame/route";
+import { Avatar } from "../../components/Avatar";
+import { Button } from "../../components/Button";
+import { Status } from "../../components/Status";
 import { t } from "../../texts";
-import { firstRights } from "../agents/rights";
+import { defaultRights } from "../agents/rights";
 import css from "./gallery.module.css";
-import { type ReadyMade, readyMade } from "./readyMade";
+import { type PresetAgent, presetAgents } from "./presetAgents";
 
 interface Props {
   /** Says what can't be done without an agent. */
-  why: string;
+  reason: string;
   /** Names of the suitable agents in the gallery, the best first. */
-  fitting: string[];
+  suitable: string[];
   onHired?: (id: string) => unknown;
   /** Like `onHired`, but called at once with a promise, for pages on which the user can continue immediately. */
   onHiring?: (id: Promise<string>) => unknown;
 }
 
 /** Returns a function that creates an agent from the gallery and returns its id. */
-export function useHiring() {
+export function useHireAgent() {
   const accounts = useWorkspace(({ accounts }) => accounts);
-  return async (agent: ReadyMade): Promise<string> => {
+  return async (agent: PresetAgent): Promise<string> => {
     const id = crypto.randomUUID();
-    await saveRecord("agents", { ...agent, id, ...firstRights(accounts, agent.permission) });
+    await saveRecord("agents", { ...agent, id, ...defaultRights(accounts, agent.permission) });
     return id;
   };
 }
 
 /** Offers agents from the gallery where one is needed and there is none. */
-export function Hire({ why, fitting, onHired, onHiring }: Props) {
+export function Hire({ reason, suitable, onHired, onHiring }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
-  const hire = useHiring();
-  const press = async (agent: ReadyMade) => {
+  const hire = useHireAgent();
+  const press = async (agent: PresetAgent) => {
     const id = hire(agent);
     onHiring?.(id);
     onHired?.(await id);
   };
-  const all = readyMade();
-  const offered = fitting
+  const all = presetAgents();
+  const offered = suitable
     .flatMap((name) => all.find((agent) => agent.name === name) ?? [])
     .filter(({ name }) => !agents.some((agent) => agent.name === name));
   return (
     <section className={css.hire}>
-      <Status>{why}</Status>
+      <Status>{reason}</Status>
       <ul role="list">
         {offered.map((agent) => (
           <li key={agent.name}>
@@ -63,7 +63,7 @@ export function Hire({ why, fitting, onHired, onHiring }: Props) {
           </li>
         ))}
       </ul>
-      <a href={address("agents", "gallery")}>
+      <a href={linkTo("agents", "gallery")}>
         {t("Find somebody else in the gallery", "Najít v galerii někoho jiného")}
       </a>
     </section>

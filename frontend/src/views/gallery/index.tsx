@@ -2,24 +2,24 @@ import { GraduationCap } from "lucide-react";
 import { useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { startNew } from "../../frame/recordForm";
-import { Avatar } from "../../parts/Avatar";
-import { Button } from "../../parts/Button";
-import { Page, Section } from "../../parts/Page";
+import { openNewForm } from "../../frame/recordForm";
+import { Avatar } from "../../components/Avatar";
+import { Button } from "../../components/Button";
+import { Page, Section } from "../../components/Page";
 import { t } from "../../texts";
-import { firstRights } from "../agents/rights";
-import { Draft } from "./Draft";
-import { GivePack } from "./GivePack";
+import { defaultRights } from "../agents/rights";
+import { DraftAgent } from "./DraftAgent";
+import { SkillPackDialog } from "./SkillPackDialog";
 import css from "./gallery.module.css";
 import { type Pack, packs } from "./packs";
-import { type ReadyMade, readyMade } from "./readyMade";
+import { type PresetAgent, presetAgents } from "./presetAgents";
 
 /** Agents to hire, drafted from one sentence or ready-made, and packs of skills for a role. */
 export default function Gallery() {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const [pack, setPack] = useState<Pack>();
-  const hire = (agent: ReadyMade) =>
-    startNew<Agent>("agents", { ...agent, ...firstRights(accounts, agent.permission) });
+  const hire = (agent: PresetAgent) =>
+    openNewForm<Agent>("agents", { ...agent, ...defaultRights(accounts, agent.permission) });
   return (
     <Page
       wide
@@ -29,10 +29,10 @@ export default function Gallery() {
         "Najděte někoho na práci. Všechno na něm můžete změnit.",
       )}
     >
-      <Draft />
+      <DraftAgent />
       <Section title={t("Ready to start", "Mohou hned začít")}>
         <ul role="list" className={css.tiles}>
-          {readyMade().map((agent) => (
+          {presetAgents().map((agent) => (
             <li key={agent.name}>
               <Avatar face={agent.avatar} size={48} />
               <div>
@@ -56,7 +56,7 @@ export default function Gallery() {
               <GraduationCap aria-hidden />
               <div>
                 <strong>{one.name}</strong>
-                <p>{one.line}</p>
+                <p>{one.summary}</p>
               </div>
               <Button size="small" aria-label={t("View {0}", "Zobrazit: {0}", one.name)} onPress={() => setPack(one)}>
                 {t("View", "Zobrazit")}
@@ -65,7 +65,7 @@ export default function Gallery() {
           ))}
         </ul>
       </Section>
-      {pack && <GivePack pack={pack} onClose={() => setPack(undefined)} />}
+      {pack && <SkillPackDialog pack={pack} onClose={() => setPack(undefined)} />}
     </Page>
   );
 }

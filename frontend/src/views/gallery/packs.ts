@@ -9,7 +9,7 @@ interface PackSkill {
 export interface Pack {
   id: string;
   name: string;
-  line: string;
+  summary: string;
   skills: PackSkill[];
 }
 
@@ -18,7 +18,7 @@ export const packs = (): Pack[] => [
   {
     id: "office",
     name: t("Office", "Kancelář"),
-    line: t("Letters, appointments and filing", "Dopisy, termíny a pořádek v dokumentech"),
+    summary: t("Letters, appointments and filing", "Dopisy, termíny a pořádek v dokumentech"),
     skills: [
       {
         name: t("Formal letters", "Úřední dopisy"),
@@ -40,7 +40,7 @@ export const packs = (): Pack[] => [
   {
     id: "sales",
     name: t("Sales", "Obchod"),
-    line: t("Offers, follow-ups and objections", "Nabídky, připomenutí a námitky"),
+    summary: t("Offers, follow-ups and objections", "Nabídky, připomenutí a námitky"),
     skills: [
       {
         name: t("Preparing a call", "Příprava na hovor"),
@@ -62,7 +62,7 @@ export const packs = (): Pack[] => [
   {
     id: "finance",
     name: t("Finance", "Finance"),
-    line: t("Cash flow, reminders and month-end", "Hotovost, upomínky a konec měsíce"),
+    summary: t("Cash flow, reminders and month-end", "Hotovost, upomínky a konec měsíce"),
     skills: [
       {
         name: t("Cash forecast", "Výhled hotovosti"),
@@ -84,7 +84,7 @@ export const packs = (): Pack[] => [
   {
     id: "software",
     name: t("Software", "Software"),
-    line: t("Plans, tests and clear reports", "Plány, testy a jasné zprávy"),
+    summary: t("Plans, tests and clear reports", "Plány, testy a jasné zprávy"),
     skills: [
       {
         name: t("Small steps", "Malé kroky"),
@@ -106,7 +106,7 @@ export const packs = (): Pack[] => [
   {
     id: "marketing",
     name: t("Marketing", "Marketing"),
-    line: t("Posts, plans and honest claims", "Příspěvky, plány a poctivá tvrzení"),
+    summary: t("Posts, plans and honest claims", "Příspěvky, plány a poctivá tvrzení"),
     skills: [
       {
         name: t("A month of posts", "Příspěvky na měsíc"),
@@ -128,7 +128,7 @@ export const packs = (): Pack[] => [
   {
     id: "support",
     name: t("Support", "Podpora"),
-    line: t("Answers, guides and hard cases", "Odpovědi, návody a těžké případy"),
+    summary: t("Answers, guides and hard cases", "Odpovědi, návody a těžké případy"),
     skills: [
       {
         name: t("Sorting requests", "Třídění dotazů"),

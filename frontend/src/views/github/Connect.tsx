@@ -1,16 +1,16 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
-import { type Connection, type Plan, act, ask } from "./connections";
+import { type Connection, type Plan, changeConnection, connectionAction } from "./connections";
 import css from "./github.module.css";
 
 interface Props {
@@ -20,11 +20,11 @@ interface Props {
 }
 
 /** Returns "Ana/Site" for "https://github.com/Ana/Site.git", undefined if the text names no repository. */
-const nameIn = (text: string) =>
+const parseRepository = (text: string) =>
   /^(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?([\w.-]+\/[\w.-]+?)(?:\.git)?\/?$/.exec(text)?.[1];
 
-const typed = (text: string) => {
-  const name = nameIn(text);
+const createOptions = (text: string) => {
+  const name = parseRepository(text);
   return name ? [{ value: name, label: name }] : [];
 };
 
@@ -40,7 +40,7 @@ export function Connect({ before, onClose }: Props) {
   }));
   const able = accounts.filter((account) => methodOf(account).github);
   const [executable, setExecutable] = useState<string>();
-  const names = useAnswer(() => ask("repositories", { executable }), [executable]);
+  const names = useAsync(() => connectionAction("repositories", { executable }), [executable]);
   const [repository, setRepository] = useState(before?.repository ?? "");
   const [agentId, setAgent] = useState(before?.agentId ?? agents[0]?.id ?? "");
   const [projectId, setProject] = useState(before?.projectId ?? projects[0]?.id ?? "");
@@ -61,14 +61,14 @@ export function Connect({ before, onClose }: Props) {
     const path = await call("choose_file", { purpose: "executable" });
     if (path) setExecutable(path);
   };
-  const lookAnew = (refusal: unknown) => {
+  const resetPlan = (error: unknown) => {
     setPlan(undefined);
-    throw refusal;
+    throw error;
   };
-  const look = async () => setPlan(await ask("preview-connect", request));
+  const loadPlan = async () => setPlan(await connectionAction("preview-connect", request));
   const connect = async () => {
-    await act("connect", { ...request, digest: plan!.digest }).catch(lookAnew);
-    if (before) await act("disconnect", { id: before.id });
+    await changeConnection("connect", { ...request, digest: plan!.digest }).catch(resetPlan);
+    if (before) await changeConnection("disconnect", { id: before.id });
     onClose();
   };
   const isReady = repository && agentId && projectId && accountId;
@@ -82,7 +82,7 @@ export function Connect({ before, onClose }: Props) {
         "Tavrel se ptá programu gh od GitHubu, s vaším tamním přihlášením. Jen čte.",
       )}
       onClose={onClose}
-      onSubmit={() => isReady && attempt(plan ? connect : look)}
+      onSubmit={() => isReady && attempt(plan ? connect : loadPlan)}
       footer={
         <Button type="submit" tone="main" busy={busy} disabled={!isReady}>
           {plan ? t("Connect", "Připojit") : t("Continue", "Pokračovat")}
@@ -100,7 +100,7 @@ export function Connect({ before, onClose }: Props) {
         </>
       )}
       {!names.value && names.problem === undefined && (
-        <Working small label={t("Looking at your repositories…", "Hledají se vaše repozitáře…")} />
+        <BusyIndicator small label={t("Looking at your repositories…", "Hledají se vaše repozitáře…")} />
       )}
       {names.value && (
         <div className={css.choices}>
@@ -109,7 +109,7 @@ export function Connect({ before, onClose }: Props) {
             label={t("Repository", "Repozitář")}
             value={repository}
             options={options.map((value) => ({ value, label: value }))}
-            typed={typed}
+            createOptions={createOptions}
             onChange={choose(setRepository)}
           />
           <Select
@@ -146,7 +146,7 @@ export function Connect({ before, onClose }: Props) {
       {problem !== undefined && <Problem problem={problem} />}
       {plan && (
         <Card>
-          <Entry
+          <CardRow
             title={plan.repository}
             detail={[
               plan.private ? t("private", "soukromý") : t("public", "veřejný"),

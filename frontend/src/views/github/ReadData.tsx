@@ -1,14 +1,20 @@
 import { useState } from "react";
-import { Button } from "../../parts/Button";
-import { Choices } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Problem } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button } from "../../components/Button";
+import { RadioGroup } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Problem } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
 import { Data } from "./Data";
-import { type Connection, type Operation, type Read, act, ask } from "./connections";
+import {
+  type Connection,
+  type Operation,
+  type RepositoryData,
+  changeConnection,
+  connectionAction,
+} from "./connections";
 
 interface Props {
   connection: Connection;
@@ -20,24 +26,26 @@ interface Props {
 export function ReadData({ connection, agent, onClose }: Props) {
   const [operation, setOperation] = useState<Operation>("file");
   const [path, setPath] = useState("README.md");
-  const [read, setRead] = useState<Read>();
+  const [read, setRead] = useState<RepositoryData>();
   const { busy, problem, attempt } = useAttempt();
 
-  const look = async () =>
+  const loadData = async () =>
     setRead(
-      await ask("preview-data", {
+      await connectionAction("preview-data", {
         confirmed: true,
         id: connection.id,
         operation,
         ...(operation === "file" && { path: path.trim().replace(/^\//, "") }),
       }),
     );
-  const readAnew = (refusal: unknown) => {
+  const resetData = (error: unknown) => {
     setRead(undefined);
-    throw refusal;
+    throw error;
   };
   const approve = async () => {
-    await act("apply-data", { confirmed: true, previewId: read!.id, digest: read!.digest }).catch(readAnew);
+    await changeConnection("apply-data", { confirmed: true, previewId: read!.id, digest: read!.digest }).catch(
+      resetData,
+    );
     notify(t("{0} will know it from the next task on", "{0} to ví od dalšího úkolu", agent));
     onClose();
   };
@@ -52,7 +60,7 @@ export function ReadData({ connection, agent, onClose }: Props) {
           : t("What should {0} know?", "Co má {0} vědět?", agent)
       }
       onClose={onClose}
-      onSubmit={() => isReady && attempt(read ? approve : look)}
+      onSubmit={() => isReady && attempt(read ? approve : loadData)}
       footer={
         <>
           {read && <Button onPress={() => setRead(undefined)}>{t("Something else", "Něco jiného")}</Button>}
@@ -66,7 +74,7 @@ export function ReadData({ connection, agent, onClose }: Props) {
         <Data read={read} />
       ) : (
         <>
-          <Choices
+          <RadioGroup
             label={t("What should {0} know?", "Co má {0} vědět?", agent)}
             value={operation}
             onChange={setOperation}

@@ -33,7 +33,7 @@ export interface Connection extends Setting, Scope {
 export type Operation = "repository" | "issues" | "file";
 
 /** Data that was read from a repository. `content` is everything that an agent gets of it. */
-export interface Read extends Setting {
+export interface RepositoryData extends Setting {
   connectionId: string;
   digest: string;
   enabled: boolean;
@@ -46,17 +46,17 @@ interface Actions {
   connect: Connection;
   check: Connection;
   disconnect: Connection;
-  "preview-data": Read;
-  "apply-data": Read;
-  "disable-data": Read;
+  "preview-data": RepositoryData;
+  "apply-data": RepositoryData;
+  "disable-data": RepositoryData;
 }
 
-export const ask = async <Action extends keyof Actions>(action: Action, payload: object) =>
+export const connectionAction = async <Action extends keyof Actions>(action: Action, payload: object) =>
   (await call("connection_action", { action, payload })) as Actions[Action];
 
-/** Like ask(), for actions that change records. */
-export async function act(action: keyof Actions, payload: object): Promise<void> {
-  await ask(action, payload);
+/** Like connectionAction(), for actions that change records. */
+export async function changeConnection(action: keyof Actions, payload: object): Promise<void> {
+  await connectionAction(action, payload);
   await refreshWorkspace();
 }
 
@@ -67,4 +67,4 @@ export const approvedIn = (settings: Setting[], connection: Connection) =>
   settings.filter(
     ({ kind, enabled, connectionId }) =>
       kind === "connection-snapshot" && enabled === true && connectionId === connection.id,
-  ) as Read[];
+  ) as RepositoryData[];

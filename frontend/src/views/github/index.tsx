@@ -1,38 +1,45 @@
 import { BookOpenCheck, MoreHorizontal, Plus, RefreshCw, Unplug } from "lucide-react";
 import { useState } from "react";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry, Page } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { formatAgo, t, useMinute } from "../../texts";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Card, CardRow, Page } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { formatAgo, t, useMinuteTick } from "../../texts";
 import { Connect } from "./Connect";
 import { Data, titleOf } from "./Data";
 import { ReadData } from "./ReadData";
-import { type Connection, type Read, act, approvedIn, ask, connectionsIn } from "./connections";
+import {
+  type Connection,
+  type RepositoryData,
+  changeConnection,
+  approvedIn,
+  connectionAction,
+  connectionsIn,
+} from "./connections";
 import css from "./github.module.css";
 
-type Open = { connect: Connection | undefined } | { read: Connection; agent: string } | { seen: Read };
+type OpenDialog = { connect: Connection | undefined } | { read: Connection; agent: string } | { seen: RepositoryData };
 
-function Repository({ connection, onOpen }: { connection: Connection; onOpen: (open: Open) => void }) {
+function Repository({ connection, onOpen }: { connection: Connection; onOpen: (open: OpenDialog) => void }) {
   const { settings, agent, project, account } = useWorkspace(({ settings, agents, projects, accounts }) => ({
     settings,
     agent: agents.find(({ id }) => id === connection.agentId)?.name,
     project: projects.find(({ id }) => id === connection.projectId)?.name,
     account: accounts.find(({ id }) => id === connection.accountId)?.alias,
   }));
-  const works = connection.status === "connected";
+  const isConnected = connection.status === "connected";
   const check = async () => {
-    const { status } = await ask("check", { id: connection.id });
+    const { status } = await connectionAction("check", { id: connection.id });
     await refreshWorkspace();
     if (status === "connected") notify(t("The connection works", "Propojení funguje"));
   };
   return (
     <Card>
-      <Entry
+      <CardRow
         title={connection.repository}
         detail={[
           agent ?? t("The agent is gone", "Agent už není"),
@@ -40,7 +47,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
           account ?? t("The account is gone", "Účet už není"),
         ].join(" · ")}
       >
-        {works ? (
+        {isConnected ? (
           <Button
             size="small"
             icon={BookOpenCheck}
@@ -60,7 +67,9 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
         <Menu
           placement="bottom-end"
           items={[
-            works ? { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: check } : null,
+            isConnected
+              ? { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: check }
+              : null,
             {
               label: t("Disconnect", "Odpojit"),
               hint: t(
@@ -69,15 +78,15 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
               ),
               icon: Unplug,
               danger: true,
-              onChoose: () => act("disconnect", { id: connection.id }),
+              onChoose: () => changeConnection("disconnect", { id: connection.id }),
             },
           ]}
         >
           <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", connection.repository)} />
         </Menu>
-      </Entry>
+      </CardRow>
       {approvedIn(settings, connection).map((read) => (
-        <Entry
+        <CardRow
           key={read.id}
           title={titleOf(read)}
           detail={t("Read {0}", "Přečteno {0}", formatAgo(read.data.fetchedAt))}
@@ -92,11 +101,11 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
           <Button
             size="small"
             aria-label={t("Take back {0}", "Vzít zpět {0}", titleOf(read))}
-            onPress={() => act("disable-data", { id: read.id })}
+            onPress={() => changeConnection("disable-data", { id: read.id })}
           >
             {t("Withdraw", "Vzít zpět")}
           </Button>
-        </Entry>
+        </CardRow>
       ))}
     </Card>
   );
@@ -106,8 +115,8 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
 export default function GitHub() {
   const settings = useWorkspace(({ settings }) => settings);
   const connections = connectionsIn(settings);
-  const [open, setOpen] = useState<Open>();
-  useMinute();
+  const [open, setOpen] = useState<OpenDialog>();
+  useMinuteTick();
   const close = () => setOpen(undefined);
   const add = (
     <Button icon={Plus} tone="main" onPress={() => setOpen({ connect: undefined })}>
@@ -119,12 +128,15 @@ export default function GitHub() {
       {connections.length === 0 ? (
         <>
           <h1 className="only-spoken">GitHub</h1>
-          <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, nakolik dovolíte")} action={add}>
+          <EmptyState
+            title={t("Your repositories, as far as you allow", "Vaše repozitáře, nakolik dovolíte")}
+            action={add}
+          >
             {t(
               "An agent knows the files and issues that you show it. Only agents that run commands can see more on GitHub, using your own sign-in on this computer.",
               "Agent zná soubory a issues, které mu ukážete. Víc na GitHubu uvidí jen agenti, kteří spouštějí příkazy, a to s vaším přihlášením v tomto počítači.",
             )}
-          </Empty>
+          </EmptyState>
         </>
       ) : (
         <Page

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import kit from "../../../../src/promotion/kit/manifest.json";
 import { allGuides, findGuides, textOf } from "./guides";
-import { tools } from "./words";
+import { toolNames } from "./userText";
 
 const room = "../src/promotion";
 const known = readdirSync(room, { recursive: true, encoding: "utf8" })
@@ -12,7 +12,7 @@ const known = readdirSync(room, { recursive: true, encoding: "utf8" })
   .map((path) => readFileSync(join(room, path), "utf8"))
   .join("\n");
 
-test("guides name only tools, values and guides that there are", () => {
+test("guides refer only to existing tools, values and guides", () => {
   const topics = kit.topics.map(({ id }) => id);
   const unknown = allGuides().flatMap(({ id, text }) =>
     [...text.matchAll(/`([^`]*)`/g)]
@@ -22,18 +22,18 @@ test("guides name only tools, values and guides that there are", () => {
   );
   expect(unknown).toEqual([]);
   const catalogue: { name: string }[] = JSON.parse(readFileSync(`${room}/tools/texts/catalogue.json`, "utf8"));
-  expect(Object.keys(tools).sort()).toEqual(catalogue.map(({ name }) => name).sort());
+  expect(Object.keys(toolNames).sort()).toEqual(catalogue.map(({ name }) => name).sort());
 });
 
-test("every guide is found in one group, and can be read without names that only agents need", () => {
+test("every guide is in exactly one group, and its text for users contains no tool names", () => {
   const shown = findGuides(allGuides(), "").flatMap(({ guides }) => guides.map(({ id }) => id));
   expect(shown.sort()).toEqual(kit.topics.map(({ id }) => id).sort());
-  const names = new RegExp(`\`|\\*{4}|${Object.keys(tools).join("|")}`);
+  const names = new RegExp(`\`|\\*{4}|${Object.keys(toolNames).join("|")}`);
   const strange = allGuides().filter((guide) => names.test(textOf(guide)));
   expect(strange.map(({ id }) => id)).toEqual([]);
 });
 
-test("a search looks in titles first, then in texts, whatever the accents", () => {
+test("a search ranks matches in titles first, and ignores accents", () => {
   const guides = [
     { id: "strategy", title: "Plans", text: "A café that bakes" },
     { id: "posting-schedule", title: "Rhythm", text: "" },

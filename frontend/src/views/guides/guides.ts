@@ -1,8 +1,8 @@
 import kit from "../../../../src/promotion/kit/manifest.json";
-import { address } from "../../frame/place";
+import { linkTo } from "../../frame/route";
 import { t } from "../../texts";
-import { finder } from "../../texts/plain";
-import { forPeople } from "./words";
+import { createMatcher } from "../../texts/textSearch";
+import { toUserText } from "./userText";
 
 const folder = "../../../../src/promotion/kit/guides";
 const files = import.meta.glob<string>("../../../../src/promotion/kit/guides/*.md", {
@@ -22,12 +22,12 @@ export interface Guide {
 export const allGuides = (): Guide[] =>
   kit.topics.map(({ id, en, cs }) => ({ id, title: t(en, cs), text: files[`${folder}/${id}.md`] ?? "" }));
 
-export const guideAddress = (id: string) => address("promotion", "guides", id);
+export const guideUrl = (id: string) => linkTo("promotion", "guides", id);
 
 export const textOf = ({ text }: Guide) =>
-  forPeople(text, (name) => {
+  toUserText(text, (name) => {
     const other = kit.topics.find(({ id }) => id === name);
-    return other && `[${other.en}](${guideAddress(name)})`;
+    return other && `[${other.en}](${guideUrl(name)})`;
   });
 
 interface Group {
@@ -134,8 +134,9 @@ const groups = (): Group[] => [
  * comes first.
  */
 export function findGuides(guides: readonly Guide[], search: string) {
-  const has = finder(search);
-  const rankOf = ({ id, title, text }: Guide) => (has(title) ? 0 : has(`${title} ${id} ${text}`) ? 1 : Infinity);
+  const matches = createMatcher(search);
+  const rankOf = ({ id, title, text }: Guide) =>
+    matches(title) ? 0 : matches(`${title} ${id} ${text}`) ? 1 : Infinity;
   return groups()
     .map(({ name, topics }) => {
       const ranked = topics

@@ -1,34 +1,34 @@
 import { ArrowLeft, PencilLine, UserRoundPlus } from "lucide-react";
 import { Activity, useState } from "react";
 import { usePromotionAgents } from "../../bridge/promotion";
-import { beginMessage } from "../../frame/newMessage";
+import { prepareMessage } from "../../frame/newMessage";
 import type { ViewProps } from "../../frame/page";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { SearchField } from "../../parts/Field";
-import { HeadingsAbove, Markdown } from "../../parts/Markdown";
-import { Menu } from "../../parts/Menu";
-import { Page, Section } from "../../parts/Page";
-import { agentOption } from "../../parts/options";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { SearchField } from "../../components/Field";
+import { HeadingLevelContext, Markdown } from "../../components/Markdown";
+import { Menu } from "../../components/Menu";
+import { Page, Section } from "../../components/Page";
+import { agentOption } from "../../components/options";
 import { t, useLanguage } from "../../texts";
-import { useHiring } from "../gallery/Hire";
-import { readyMade } from "../gallery/readyMade";
+import { useHireAgent } from "../gallery/Hire";
+import { presetAgents } from "../gallery/presetAgents";
 import helpCss from "../help/help.module.css";
-import { useProject } from "../library/project";
+import { usePromotedProject } from "../library/project";
 import css from "./guides.module.css";
-import { type Guide, allGuides, findGuides, guideAddress, textOf } from "./guides";
+import { type Guide, allGuides, findGuides, guideUrl, textOf } from "./guides";
 
 /** Returns a function that begins a message to an agent about the project of this page. */
-function useAsk() {
-  const [project] = useProject();
-  return (agent: string, message: string) => beginMessage(message, agent, project);
+function useAskAgent() {
+  const [project] = usePromotedProject();
+  return (agent: string, message: string) => prepareMessage(message, agent, project);
 }
 
 /** Button that has an agent follow the guide. Offers a choice if there are several, and hires one if there is none. */
-function Doing({ guide }: { guide: Guide }) {
+function FollowGuideButton({ guide }: { guide: Guide }) {
   const agents = usePromotionAgents();
-  const hire = useHiring();
-  const ask = useAsk();
+  const hire = useHireAgent();
+  const ask = useAskAgent();
   const begin = (agent: string) =>
     ask(
       agent,
@@ -41,10 +41,10 @@ function Doing({ guide }: { guide: Guide }) {
     );
   const [only] = agents;
   if (!only) {
-    const fitting = readyMade().find(({ promotionKit }) => promotionKit)!;
+    const preset = presetAgents().find(({ promotionKit }) => promotionKit)!;
     return (
-      <Button tone="main" icon={UserRoundPlus} onPress={async () => begin(await hire(fitting))}>
-        {t("Hire {0} for this", "Najmout na to: {0}", fitting.name)}
+      <Button tone="main" icon={UserRoundPlus} onPress={async () => begin(await hire(preset))}>
+        {t("Hire {0} for this", "Najmout na to: {0}", preset.name)}
       </Button>
     );
   }
@@ -63,7 +63,7 @@ function Doing({ guide }: { guide: Guide }) {
   );
 }
 
-function Reading({ guide }: { guide: Guide }) {
+function GuidePage({ guide }: { guide: Guide }) {
   const language = useLanguage();
   const [agent] = usePromotionAgents();
   return (
@@ -71,10 +71,10 @@ function Reading({ guide }: { guide: Guide }) {
       title={guide.title}
       actions={
         <>
-          <Button icon={ArrowLeft} onPress={() => go("promotion", "guides")}>
+          <Button icon={ArrowLeft} onPress={() => navigate("promotion", "guides")}>
             {t("All guides", "Všechny návody")}
           </Button>
-          <Doing guide={guide} />
+          <FollowGuideButton guide={guide} />
         </>
       }
     >
@@ -84,35 +84,35 @@ function Reading({ guide }: { guide: Guide }) {
           {agent && t("{0} answers in your language.", "{0} odpovídá ve vašem jazyce.", agent.name)}
         </p>
       )}
-      <HeadingsAbove value={0}>
-        <Markdown typed text={textOf(guide)} />
-      </HeadingsAbove>
+      <HeadingLevelContext value={0}>
+        <Markdown keepLineBreaks text={textOf(guide)} />
+      </HeadingLevelContext>
     </Page>
   );
 }
 
-const first = () => [
+const suggestedGuides = () => [
   {
     id: "posting-schedule",
-    gives: t("Which days, which photo, in half an hour a week", "Které dny a jaká fotka, za půl hodiny týdně"),
+    benefit: t("Which days, which photo, in half an hour a week", "Které dny a jaká fotka, za půl hodiny týdně"),
   },
   {
     id: "copy",
-    gives: t("Texts that sound like you and not like advertising", "Texty, které znějí jako vy, ne jako reklama"),
+    benefit: t("Texts that sound like you and not like advertising", "Texty, které znějí jako vy, ne jako reklama"),
   },
   {
     id: "product-photos",
-    gives: t("A window, a plain wall, and three pictures", "Okno, holá zeď a tři snímky"),
+    benefit: t("A window, a plain wall, and three pictures", "Okno, holá zeď a tři snímky"),
   },
   {
     id: "google-business-profile",
-    gives: t("Get found by hungry people around the corner", "Najdou vás ti, kdo mají hlad za rohem"),
+    benefit: t("Get found by hungry people around the corner", "Najdou vás ti, kdo mají hlad za rohem"),
   },
 ];
 
 function NothingFound({ search }: { search: string }) {
   const [agent] = usePromotionAgents();
-  const ask = useAsk();
+  const ask = useAskAgent();
   return (
     <div className={css.nothing}>
       <p>{t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}</p>
@@ -136,16 +136,16 @@ function AllGuides() {
           label={t("Search the guides", "Hledat v návodech")}
           value={search}
           onChange={setSearch}
-          onKeyDown={(event) => event.key === "Enter" && best && go("promotion", "guides", best.id)}
+          onKeyDown={(event) => event.key === "Enter" && best && navigate("promotion", "guides", best.id)}
         />
       </div>
       {!search.trim() && (
         <ul role="list" className={css.first}>
-          {first().map(({ id, gives }) => (
+          {suggestedGuides().map(({ id, benefit }) => (
             <li key={id}>
-              <a href={guideAddress(id)}>
+              <a href={guideUrl(id)}>
                 <strong>{titleOf(id)}</strong>
-                <span>{gives}</span>
+                <span>{benefit}</span>
               </a>
             </li>
           ))}
@@ -158,7 +158,7 @@ function AllGuides() {
             <ul role="list">
               {guides.map(({ id, title }) => (
                 <li key={id}>
-                  <a href={guideAddress(id)}>{title}</a>
+                  <a href={guideUrl(id)}>{title}</a>
                 </li>
               ))}
             </ul>
@@ -178,7 +178,7 @@ export default function Guides({ rest: [topic = ""] }: ViewProps) {
       <Activity mode={guide ? "hidden" : "visible"}>
         <AllGuides />
       </Activity>
-      {guide && <Reading key={guide.id} guide={guide} />}
+      {guide && <GuidePage key={guide.id} guide={guide} />}
     </>
   );
 }

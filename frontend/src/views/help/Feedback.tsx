@@ -2,17 +2,17 @@ import { Paperclip } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { workspaceCall } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Choices, Toggle } from "../../parts/Choice";
-import { TextArea, TextField } from "../../parts/Field";
-import { FileChip, fileName } from "../../parts/FileChip";
-import { Card, Page, Problem, Section } from "../../parts/Page";
-import { LowText, PlainText } from "../../parts/PlainText";
-import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
-import { withoutSent } from "../../parts/withoutSent";
+import { Button } from "../../components/Button";
+import { RadioGroup, Toggle } from "../../components/Choice";
+import { TextArea, TextField } from "../../components/Field";
+import { FileChip, fileName } from "../../components/FileChip";
+import { Card, Page, Problem, Section } from "../../components/Page";
+import { ScrollableText, PlainText } from "../../components/PlainText";
+import { BusyIndicator } from "../../components/Progress";
+import { notify } from "../../components/Toast";
+import { removeSentText } from "../../components/removeSentText";
 import { counted, t } from "../../texts";
 import css from "./help.module.css";
 
@@ -27,11 +27,11 @@ interface Report {
   token: string;
 }
 
-/** The exact report to send, since nothing is sent unseen. Without `onRead`, it can only be saved. */
-function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
-  const report = useAnswer(async () => {
+/** The exact report to send, since nothing is sent unseen. Without `onLoaded`, it can only be saved. */
+function ReportText({ onLoaded }: { onLoaded?: (report: Report) => void }) {
+  const report = useAsync(async () => {
     const read = (await call("support_report", { action: "preview" })) as Report;
-    onRead?.(read);
+    onLoaded?.(read);
     return read;
   }, []);
   const save = async () => {
@@ -41,12 +41,12 @@ function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
     if (path) notify(t("Saved as {0}", "Uloženo jako {0}", fileName(path)));
   };
   if (report.problem !== undefined) return <Problem problem={report.problem} onRetry={report.reload} />;
-  if (!report.value) return <Working small label={t("Writing the report…", "Zpráva se sestavuje…")} />;
+  if (!report.value) return <BusyIndicator small label={t("Writing the report…", "Zpráva se sestavuje…")} />;
   const text = <PlainText text={report.value.text} />;
   const saveAsFile = t("Save as a file", "Uložit jako soubor");
-  if (!onRead)
+  if (!onLoaded)
     return (
-      <div className={css.reportAlone}>
+      <div className={css.separateReport}>
         <Button tone="main" onPress={save}>
           {saveAsFile}
         </Button>
@@ -55,7 +55,7 @@ function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
     );
   return (
     <div className={css.report}>
-      <LowText>{text}</LowText>
+      <ScrollableText>{text}</ScrollableText>
       <Button size="small" onPress={save}>
         {saveAsFile}
       </Button>
@@ -82,13 +82,13 @@ function ReportOnly() {
 }
 
 export default function Feedback() {
-  const hasMaker = useAnswer(() => workspaceCall("hasMaker", {}), []);
+  const hasMaker = useAsync(() => workspaceCall("hasMaker", {}), []);
   if (hasMaker.value === undefined && hasMaker.problem === undefined)
-    return <Working small label={t("Loading…", "Načítá se…")} />;
-  return hasMaker.value === false ? <ReportOnly /> : <Message />;
+    return <BusyIndicator small label={t("Loading…", "Načítá se…")} />;
+  return hasMaker.value === false ? <ReportOnly /> : <FeedbackForm />;
 }
 
-function Message() {
+function FeedbackForm() {
   const [message, setMessage] = useDraft("feedback");
   const [files, setFiles] = useState<string[]>([]);
   const [name, setName] = useState("");
@@ -99,7 +99,7 @@ function Message() {
   const [withReport, setWithReport] = useState(false);
   const [report, setReport] = useState<Report>();
   const [problem, setProblem] = useState<unknown>();
-  const waiting = useAnswer(() => call("pending_feedback"), []);
+  const pendingCount = useAsync(() => call("pending_feedback"), []);
 
   const attach = async () => {
     const chosen = await call("choose_files", { purpose: "attachment" });
@@ -116,12 +116,12 @@ function Message() {
           ? t("Sent. Thank you!", "Odesláno. Děkujeme!")
           : t("Saved here. It will be sent later.", "Uloženo. Odešle se později."),
       );
-      setMessage(withoutSent(message));
+      setMessage(removeSentText(message));
       setFiles((now) => now.filter((file) => !files.includes(file)));
       setWithReport(false);
-      waiting.reload();
-    } catch (refusal) {
-      setProblem(refusal);
+      pendingCount.reload();
+    } catch (error) {
+      setProblem(error);
     }
   };
 
@@ -132,7 +132,7 @@ function Message() {
     >
       <Section title={t("Your message", "Vaše zpráva")}>
         <TextArea
-          quiet
+          hideLabel
           label={t("Your message", "Vaše zpráva")}
           value={message}
           onChange={setMessage}
@@ -160,7 +160,7 @@ function Message() {
               setWithReport(include);
             }}
           />
-          {withReport && <ReportText onRead={setReport} />}
+          {withReport && <ReportText onLoaded={setReport} />}
           <Toggle
             label={t("This is a review", "Je to hodnocení")}
             hint={t("Say how many stars Tavrel deserves.", "Řekněte, kolik hvězd si Tavrel zaslouží.")}
@@ -169,7 +169,7 @@ function Message() {
           />
           {isReview && (
             <div className={css.review}>
-              <Choices
+              <RadioGroup
                 label={t("Stars", "Hvězdy")}
                 value={rating}
                 options={ratings.map((value) => ({ value, label: `${value} ★` }))}
@@ -200,10 +200,10 @@ function Message() {
         <Button tone="main" disabled={!message.trim() || (withReport && !report)} onPress={send}>
           {t("Send", "Odeslat")}
         </Button>
-        {!!waiting.value && (
+        {!!pendingCount.value && (
           <p>
             {counted(
-              waiting.value,
+              pendingCount.value,
               ["{0} message is waiting to be sent.", "{0} messages are waiting to be sent."],
               ["{0} zpráva čeká na odeslání.", "{0} zprávy čekají na odeslání.", "{0} zpráv čeká na odeslání."],
             )}

@@ -1,27 +1,27 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useStore } from "../../bridge/store";
-import { lookForUpdate, update } from "../../bridge/updates";
-import { useAnswer } from "../../bridge/useAnswer";
+import { checkForUpdate, availableUpdate } from "../../bridge/updates";
+import { useAsync } from "../../bridge/useAsync";
 import { workspaceCall } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Markdown } from "../../parts/Markdown";
-import { Card, Entry, Page, Problem } from "../../parts/Page";
+import { Button } from "../../components/Button";
+import { Markdown } from "../../components/Markdown";
+import { Card, CardRow, Page, Problem } from "../../components/Page";
 import { t, useLanguage } from "../../texts";
 import css from "./help.module.css";
 
 export default function Updates() {
   const language = useLanguage();
-  const version = useAnswer(() => call("app_version"), []);
-  const found = useStore(update);
+  const version = useAsync(() => call("app_version"), []);
+  const found = useStore(availableUpdate);
   const [problem, setProblem] = useState<unknown>();
-  const trying = (work: () => Promise<void>) => async () => {
+  const withProblem = (work: () => Promise<void>) => async () => {
     setProblem(undefined);
     await work().catch(setProblem);
   };
-  const look = trying(lookForUpdate);
-  const install = trying(async () => void (await call("update_install")));
-  const hasMaker = useAnswer(() => workspaceCall("hasMaker", {}), []);
+  const checkNow = withProblem(checkForUpdate);
+  const install = withProblem(async () => void (await call("update_install")));
+  const hasMaker = useAsync(() => workspaceCall("hasMaker", {}), []);
   const notes = found?.notesByLanguage?.[language] ?? found?.notes;
   return (
     <Page
@@ -36,7 +36,7 @@ export default function Updates() {
     >
       <div className={css.update}>
         <Card>
-          <Entry
+          <CardRow
             title={
               found
                 ? t("Version {0} is available", "K dispozici je verze {0}", found.version)
@@ -56,9 +56,9 @@ export default function Updates() {
                 {t("Install and restart", "Nainstalovat a spustit znovu")}
               </Button>
             ) : (
-              hasMaker.value && <Button onPress={look}>{t("Check for updates", "Vyhledat aktualizace")}</Button>
+              hasMaker.value && <Button onPress={checkNow}>{t("Check for updates", "Vyhledat aktualizace")}</Button>
             )}
-          </Entry>
+          </CardRow>
         </Card>
         {typeof notes === "string" && notes && <Markdown text={notes} />}
         {problem !== undefined && <Problem problem={problem} />}

@@ -1,8 +1,8 @@
 import { guides } from "languages";
-import { address } from "../../frame/place";
+import { linkTo } from "../../frame/route";
 import type { Language } from "../../texts";
 import { t } from "../../texts";
-import { finder } from "../../texts/plain";
+import { createMatcher } from "../../texts/textSearch";
 
 export interface Topic {
   category: string;
@@ -170,7 +170,7 @@ const names: Record<string, () => string> = {
 };
 
 /** The names that are pages, with their routes. */
-const places: Record<string, Parameters<typeof address>> = {
+const pageRoutes: Record<string, Parameters<typeof linkTo>> = {
   accounts: ["connections", "accounts"],
   agenda: ["plan", "calendar"],
   agents: ["agents"],
@@ -207,18 +207,18 @@ const places: Record<string, Parameters<typeof address>> = {
 };
 
 /** Splits a step into text and names of things in the window, which alternate. Pages have an address. */
-export const readStep = (step: string): { text: string; href?: string }[] =>
+export const parseStep = (step: string): { text: string; href?: string }[] =>
   step.split(/\{(\w+)\}/).map((piece, index) => {
     if (index % 2 === 0) return { text: piece };
-    return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
+    return { text: names[piece]?.() ?? piece, href: pageRoutes[piece] && linkTo(...pageRoutes[piece]) };
   });
 
 /** Searches the guide. Without a result, retries with shortened words, so that "letters" finds "letter". */
-export function searchGuide(guide: Guide, search: string, endings = 3): [string, Topic][] {
-  const has = finder(search);
+export function searchGuide(guide: Guide, search: string, maxShortenings = 3): [string, Topic][] {
+  const matches = createMatcher(search);
   const words = ({ t, k, s, n = "" }: Topic) =>
-    [t, k, ...[...s, n].flatMap(readStep).map(({ text }) => text)].join(" ");
-  const found = Object.entries(guide.a).filter(([, topic]) => has(words(topic)));
-  if (found.length > 0 || endings === 0) return found;
-  return searchGuide(guide, search.replace(/(?<=\S{5})\S(?!\S)/g, ""), endings - 1);
+    [t, k, ...[...s, n].flatMap(parseStep).map(({ text }) => text)].join(" ");
+  const found = Object.entries(guide.a).filter(([, topic]) => matches(words(topic)));
+  if (found.length > 0 || maxShortenings === 0) return found;
+  return searchGuide(guide, search.replace(/(?<=\S{5})\S(?!\S)/g, ""), maxShortenings - 1);
 }

@@ -1,18 +1,18 @@
 import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
-import { address, go } from "../../frame/place";
+import { useAsync } from "../../bridge/useAsync";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Button } from "../../parts/Button";
-import { SearchField } from "../../parts/Field";
-import { Page, Problem, Section } from "../../parts/Page";
-import { Steps } from "../../parts/Steps";
+import { Button } from "../../components/Button";
+import { SearchField } from "../../components/Field";
+import { Page, Problem, Section } from "../../components/Page";
+import { Steps } from "../../components/Steps";
 import { t, useLanguage } from "../../texts";
-import { type Guide, type Topic, loadGuide, readStep, searchGuide } from "./guide";
+import { type Guide, type Topic, loadGuide, parseStep, searchGuide } from "./guide";
 import css from "./help.module.css";
 
 function Step({ text }: { text: string }) {
-  return readStep(text).map(({ text, href }, index) => {
+  return parseStep(text).map(({ text, href }, index) => {
     if (index % 2 === 0) return text;
     return <strong key={index}>{href ? <a href={href}>{text}</a> : text}</strong>;
   });
@@ -24,7 +24,7 @@ function TopicPage({ topic, category }: { topic: Topic; category?: string }) {
       title={topic.t}
       lead={category}
       actions={
-        <Button icon={ArrowLeft} onPress={() => go("help")}>
+        <Button icon={ArrowLeft} onPress={() => navigate("help")}>
           {t("All topics", "Všechna témata")}
         </Button>
       }
@@ -50,7 +50,7 @@ function Topics({ guide }: { guide: Guide }) {
           label={t("Search the guide", "Hledat v nápovědě")}
           value={search}
           onChange={setSearch}
-          onKeyDown={(event) => event.key === "Enter" && found[0] && go("help", found[0][0])}
+          onKeyDown={(event) => event.key === "Enter" && found[0] && navigate("help", found[0][0])}
         />
       </div>
       {found.length === 0 && (
@@ -67,7 +67,7 @@ function Topics({ guide }: { guide: Guide }) {
               <ul role="list">
                 {topics.map(([id, topic]) => (
                   <li key={id}>
-                    <a href={address("help", id)}>{topic.t}</a>
+                    <a href={linkTo("help", id)}>{topic.t}</a>
                   </li>
                 ))}
               </ul>
@@ -81,7 +81,7 @@ function Topics({ guide }: { guide: Guide }) {
 
 export default function Help({ rest: [id = ""] }: ViewProps) {
   const language = useLanguage();
-  const { value: guide, problem, reload } = useAnswer(() => loadGuide(language), [language]);
+  const { value: guide, problem, reload } = useAsync(() => loadGuide(language), [language]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!guide) return null;
   const topic = guide.a[id];

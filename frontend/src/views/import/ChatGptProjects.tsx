@@ -1,17 +1,17 @@
 import { FolderKanban } from "lucide-react";
 import { useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Card, CardRow, Problem, Section } from "../../components/Page";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
-import { chatsText } from "./words";
+import { chatsText } from "./importTexts";
 
-interface Found {
+interface ChatGptProject {
   id: string;
   count: number;
   titles: string[];
@@ -19,7 +19,7 @@ interface Found {
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
-    chatgptProjects: { payload: object; result: Found[] };
+    chatgptProjects: { payload: object; result: ChatGptProject[] };
     fileChatgptProject: {
       payload: { id: string; name: string };
       result: { projectId: string; conversations: number };
@@ -27,21 +27,21 @@ declare module "../../bridge/workspace" {
   }
 }
 
-async function file(id: string, name: string) {
+async function assignProject(id: string, name: string) {
   const { projectId } = await workspaceCall("fileChatgptProject", { id, name });
   await refreshWorkspace();
   notify(t("The chats are now in their project", "Chaty jsou ve svém projektu"), {
     label: t("Go to project", "K projektu"),
-    run: () => go("projects", projectId),
+    run: () => navigate("projects", projectId),
   });
 }
 
-function NameProject({ project, onClose }: { project: Found; onClose: (filed: boolean) => void }) {
+function NameProject({ project, onClose }: { project: ChatGptProject; onClose: (isAssigned: boolean) => void }) {
   const [name, setName] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const create = async () => {
     try {
-      await file(project.id, name);
+      await assignProject(project.id, name);
       onClose(true);
     } catch (failure) {
       setProblem(failure);
@@ -71,13 +71,13 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
 /** Projects from ChatGPT exports. These contain no names of projects, but tell which chats belong together. */
 export function ChatGptProjects() {
   const done = useWorkspace(({ imports }) => imports.filter(({ status }) => status === "completed").length);
-  const projects = useAnswer(() => workspaceCall("chatgptProjects", {}), [done]);
+  const projects = useAsync(() => workspaceCall("chatgptProjects", {}), [done]);
   const named = useWorkspace(({ projects }) => projects);
-  const [chosen, setChosen] = useState<Found>();
+  const [chosen, setChosen] = useState<ChatGptProject>();
   if (projects.problem === undefined && !projects.value?.length) return null;
-  const close = (filed: boolean) => {
+  const close = (isAssigned: boolean) => {
     setChosen(undefined);
-    if (filed) void projects.reload();
+    if (isAssigned) void projects.reload();
   };
   return (
     <Section
@@ -94,18 +94,20 @@ export function ChatGptProjects() {
           const known = named.find(({ source }) => source?.gizmo === project.id);
           const titles = project.titles.filter(Boolean).join(" · ");
           return (
-            <Entry
+            <CardRow
               key={project.id}
               leading={<FolderKanban aria-hidden />}
               title={known?.name ?? chatsText(project.count)}
               detail={known ? `${chatsText(project.count)} · ${titles}` : titles}
             >
               {known ? (
-                <Button onPress={() => file(project.id, known.name).then(projects.reload)}>{t("Add", "Přidat")}</Button>
+                <Button onPress={() => assignProject(project.id, known.name).then(projects.reload)}>
+                  {t("Add", "Přidat")}
+                </Button>
               ) : (
                 <Button onPress={() => setChosen(project)}>{t("Name it", "Pojmenovat")}…</Button>
               )}
-            </Entry>
+            </CardRow>
           );
         })}
       </Card>

@@ -1,19 +1,28 @@
 import { Check, FileArchive, FileText } from "lucide-react";
 import { useState } from "react";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Settled } from "../../parts/Asking";
-import { Button } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Select } from "../../parts/Menu";
-import { Entry, Problem } from "../../parts/Page";
-import { Progress } from "../../parts/Progress";
-import { projectOption } from "../../parts/options";
+import { navigate } from "../../frame/route";
+import { ClickGuard } from "../../components/QuestionCard";
+import { Button } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Select } from "../../components/Menu";
+import { CardRow, Problem } from "../../components/Page";
+import { Progress } from "../../components/Progress";
+import { projectOption } from "../../components/options";
 import { formatBytes, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { EachChat } from "./EachChat";
+import { ChatProjects } from "./ChatProjects";
 import css from "./import.module.css";
-import { type Item, type Looked, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
+import {
+  type ImportItem,
+  type AnalyzedImport,
+  type Source,
+  startImport,
+  updateItem,
+  analyzeNext,
+  hasOnlySessions,
+  skipItem,
+} from "./importQueue";
 import {
   addedText,
   chatsText,
@@ -24,11 +33,11 @@ import {
   reportText,
   sources,
   storedText,
-} from "./words";
+} from "./importTexts";
 
-function SourceChoice({ item }: { item: Item }) {
+function SourceChoice({ item }: { item: ImportItem }) {
   const offered = (Object.keys(sources) as Source[]).filter(
-    (source) => !isSessions(item) || source === "codex" || source === "claude-code",
+    (source) => !hasOnlySessions(item) || source === "codex" || source === "claude-code",
   );
   return (
     <Select
@@ -39,16 +48,16 @@ function SourceChoice({ item }: { item: Item }) {
         ...(item.source ? [] : [{ value: "", label: t("Choose", "Vybrat") }]),
         ...offered.map((value) => ({ value, label: sources[value]() })),
       ]}
-      onChange={(source) => change(item.facts.path, { source: (source || undefined) as Source | undefined })}
+      onChange={(source) => updateItem(item.facts.path, { source: (source || undefined) as Source | undefined })}
     />
   );
 }
 
-function AccountChoice({ item }: { item: Item }) {
+function AccountChoice({ item }: { item: ImportItem }) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   if (accounts.length === 0)
     return (
-      <Button onPress={() => go("connections", "accounts")}>
+      <Button onPress={() => navigate("connections", "accounts")}>
         {t("Connect an AI first", "Nejdřív připojte umělou inteligenci")}
       </Button>
     );
@@ -61,16 +70,16 @@ function AccountChoice({ item }: { item: Item }) {
         { value: "", label: t("Choose", "Vybrat") },
         ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
       ]}
-      onChange={(account) => change(item.facts.path, { account: account || undefined })}
+      onChange={(account) => updateItem(item.facts.path, { account: account || undefined })}
     />
   );
 }
 
-function SessionList({ item }: { item: Item }) {
+function SessionList({ item }: { item: ImportItem }) {
   const { path, sessions = [] } = item.facts;
   const chosen = new Set(item.sessions);
-  const choose = (name: string, take: boolean) =>
-    change(path, { sessions: take ? [...item.sessions, name] : item.sessions.filter((one) => one !== name) });
+  const choose = (name: string, isSelected: boolean) =>
+    updateItem(path, { sessions: isSelected ? [...item.sessions, name] : item.sessions.filter((one) => one !== name) });
   return (
     <div className={css.sessions} role="group" aria-label={t("Sessions", "Relace")}>
       {sessions.map(({ name, size, eligible }) => (
@@ -80,24 +89,24 @@ function SessionList({ item }: { item: Item }) {
           hint={formatBytes(size)}
           disabled={!eligible}
           checked={chosen.has(name)}
-          onChange={(take) => choose(name, take)}
+          onChange={(isSelected) => choose(name, isSelected)}
         />
       ))}
     </div>
   );
 }
 
-function Choosing({ item }: { item: Item }) {
+function SourceForm({ item }: { item: ImportItem }) {
   const { sessions = [], sessionTotal = 0 } = item.facts;
-  const isWhole =
-    item.source && (item.source !== "tavrel" || item.account) && (!isSessions(item) || item.sessions.length);
-  const look = () => {
-    change(item.facts.path, { stage: "waiting" });
-    void goOn();
+  const isComplete =
+    item.source && (item.source !== "tavrel" || item.account) && (!hasOnlySessions(item) || item.sessions.length);
+  const startAnalysis = () => {
+    updateItem(item.facts.path, { stage: "waiting" });
+    void analyzeNext();
   };
   return (
     <div className={css.more}>
-      {isSessions(item) && <SessionList item={item} />}
+      {hasOnlySessions(item) && <SessionList item={item} />}
       {sessionTotal > sessions.length && (
         <p>
           {t(
@@ -111,7 +120,7 @@ function Choosing({ item }: { item: Item }) {
       <div className={css.ways}>
         <SourceChoice item={item} />
         {item.source === "tavrel" && <AccountChoice item={item} />}
-        <Button tone="main" disabled={!isWhole} onPress={look}>
+        <Button tone="main" disabled={!isComplete} onPress={startAnalysis}>
           {t("See what's inside", "Zobrazit obsah")}
         </Button>
       </div>
@@ -120,11 +129,11 @@ function Choosing({ item }: { item: Item }) {
 }
 
 /** Whether the warning is about something that could not be imported. */
-const isLoss = (warning: string) => /^(Record \d+ skipped: |Skipped session )/.test(warning);
+const isSkipWarning = (warning: string) => /^(Record \d+ skipped: |Skipped session )/.test(warning);
 
-export function Losses({ of }: { of?: Looked }) {
+export function SkippedRecords({ job }: { job?: AnalyzedImport }) {
   const [open, setOpen] = useState(false);
-  const losses = (of?.warnings ?? []).filter(isLoss);
+  const losses = (job?.warnings ?? []).filter(isSkipWarning);
   if (losses.length === 0) return null;
   return (
     <div>
@@ -142,15 +151,15 @@ export function Losses({ of }: { of?: Looked }) {
   );
 }
 
-function Ways({ item, last }: { item: Item; last: boolean }) {
+function ImportActions({ item, last }: { item: ImportItem; last: boolean }) {
   const projects = useWorkspace(({ projects }) => projects);
-  if (item.stage === "bringing") return <Progress label={item.facts.filename} />;
+  if (item.stage === "importing") return <Progress label={item.facts.filename} />;
   if (item.stage === "done")
     return (
       item.report && (
-        <Settled>
-          <Button onPress={() => go("chat")}>{t("Go to chats", "K chatům")}</Button>
-        </Settled>
+        <ClickGuard>
+          <Button onPress={() => navigate("chat")}>{t("Go to chats", "K chatům")}</Button>
+        </ClickGuard>
       )
     );
   return (
@@ -161,14 +170,14 @@ function Ways({ item, last }: { item: Item; last: boolean }) {
           label={t("Project", "Projekt")}
           value={item.project}
           options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
-          onChange={(project) => change(item.facts.path, { project })}
+          onChange={(project) => updateItem(item.facts.path, { project })}
         />
       )}
-      <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
+      <Button tone={last ? "main" : "normal"} onPress={() => startImport(item, false)}>
         {t("Import this", "Importovat")}
       </Button>
       {!last && (
-        <Button tone="main" onPress={() => bringIn(item, true)}>
+        <Button tone="main" onPress={() => startImport(item, true)}>
           {t("Import all files", "Importovat všechny soubory")}
         </Button>
       )}
@@ -180,10 +189,10 @@ function Ways({ item, last }: { item: Item; last: boolean }) {
  * The contents of a file and the choices for importing them. They stay in place during the import and after it, so that
  * no other button moves under the pointer.
  */
-function Inside({ item, last }: { item: Item; last: boolean }) {
+function ImportContents({ item, last }: { item: ImportItem; last: boolean }) {
   const { path, chatFiles } = item.facts;
   const hasProjects = useWorkspace(({ projects }) => projects.length > 0);
-  const count = item.looked?.count ?? 0;
+  const count = item.analyzed?.count ?? 0;
   const titles = item.titles.length > 0 && (
     <ul className={css.titles}>
       {item.titles.slice(0, 5).map((title, index) => (
@@ -196,19 +205,19 @@ function Inside({ item, last }: { item: Item; last: boolean }) {
     <>
       <fieldset className={css.more} disabled={item.stage !== "ready"}>
         {item.job && hasProjects && count > 1 ? (
-          <EachChat job={item.job} count={count}>
+          <ChatProjects job={item.job} count={count}>
             {titles}
-          </EachChat>
+          </ChatProjects>
         ) : (
           titles
         )}
-        <Losses of={item.looked} />
+        <SkippedRecords job={item.analyzed} />
         {item.parts && (
           <Toggle
             label={t("Projects and memories", "Projekty a vzpomínky")}
             hint={partsText(item.parts)}
             checked={item.withParts}
-            onChange={(withParts) => change(path, { withParts })}
+            onChange={(withParts) => updateItem(path, { withParts })}
           />
         )}
         {(chatFiles ?? 0) > 0 && (
@@ -216,18 +225,18 @@ function Inside({ item, last }: { item: Item; last: boolean }) {
             label={t("Pictures and files from the chats", "Obrázky a soubory k chatům")}
             hint={filesText(chatFiles!)}
             checked={item.withFiles}
-            onChange={(withFiles) => change(path, { withFiles })}
+            onChange={(withFiles) => updateItem(path, { withFiles })}
           />
         )}
       </fieldset>
       <div className={css.ways}>
-        <Ways item={item} last={last} />
+        <ImportActions item={item} last={last} />
       </div>
     </>
   );
 }
 
-function outcomeOf({ report, added, files }: Item): string {
+function outcomeOf({ report, added, files }: ImportItem): string {
   const texts = [
     report && !isEmpty(report) && reportText(report),
     added && addedText(added),
@@ -236,23 +245,23 @@ function outcomeOf({ report, added, files }: Item): string {
   return texts.filter(Boolean).join(" · ") || t("You already have everything in it", "Všechno z něj už tu máte");
 }
 
-function detailOf(item: Item): string {
-  const { facts, stage, source, count, looked } = item;
+function detailOf(item: ImportItem): string {
+  const { facts, stage, source, count, analyzed } = item;
   const from = source && sources[source]();
   const size = facts.size === undefined ? undefined : formatBytes(facts.size);
   const now = {
     choosing: undefined,
     waiting: t("up next", "je na řadě"),
-    looking: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being checked", "kontroluje se"),
-    ready: looked && `${chatsText(looked.count ?? 0)} · ${messagesText(looked.messages ?? 0)}`,
-    bringing: t("being imported", "importuje se"),
+    analyzing: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being checked", "kontroluje se"),
+    ready: analyzed && `${chatsText(analyzed.count ?? 0)} · ${messagesText(analyzed.messages ?? 0)}`,
+    importing: t("being imported", "importuje se"),
     done: outcomeOf(item),
     failed: item.report && reportText(item.report),
   }[stage];
   return [from, size, now].filter(Boolean).join(" · ");
 }
 
-function Refused({ item: { facts, problem } }: { item: Item }) {
+function ImportProblem({ item: { facts, problem } }: { item: ImportItem }) {
   if (facts.filename.endsWith(".tavrel-backup"))
     return (
       <Problem
@@ -280,23 +289,23 @@ function Refused({ item: { facts, problem } }: { item: Item }) {
 }
 
 /** A file to import: its contents, the user's choices and the result. */
-export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
+export function ChosenFile({ item, last }: { item: ImportItem; last: boolean }) {
   const { facts, stage } = item;
-  const works = stage === "looking" || stage === "bringing";
+  const isWorking = stage === "analyzing" || stage === "importing";
   const Icon = stage === "done" ? Check : facts.filename.toLowerCase().endsWith(".zip") ? FileArchive : FileText;
   return (
     <div className={css.file}>
-      <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
-        {stage !== "done" && !(stage === "bringing" && item.report) && (
-          <Button tone="quiet" onPress={() => leaveOut(item)}>
-            {works ? t("Cancel", "Zrušit") : t("Skip", "Vynechat")}
+      <CardRow title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
+        {stage !== "done" && !(stage === "importing" && item.report) && (
+          <Button tone="quiet" onPress={() => skipItem(item)}>
+            {isWorking ? t("Cancel", "Zrušit") : t("Skip", "Vynechat")}
           </Button>
         )}
-      </Entry>
-      {stage === "looking" && <Progress label={facts.filename} />}
-      {stage === "choosing" && <Choosing item={item} />}
-      {(stage === "failed" || item.problem !== undefined) && <Refused item={item} />}
-      {(stage === "ready" || stage === "bringing" || stage === "done") && <Inside item={item} last={last} />}
+      </CardRow>
+      {stage === "analyzing" && <Progress label={facts.filename} />}
+      {stage === "choosing" && <SourceForm item={item} />}
+      {(stage === "failed" || item.problem !== undefined) && <ImportProblem item={item} />}
+      {(stage === "ready" || stage === "importing" || stage === "done") && <ImportContents item={item} last={last} />}
     </div>
   );
 }

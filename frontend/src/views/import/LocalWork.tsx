@@ -1,19 +1,19 @@
 import { Folder } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { refreshWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Settled } from "../../parts/Asking";
-import { Button } from "../../parts/Button";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { notify, report } from "../../parts/Toast";
-import { counted, formatAgo, t, useMinute } from "../../texts";
-import { allOf } from "../projects/Some";
-import { reportText } from "./words";
+import { navigate } from "../../frame/route";
+import { ClickGuard } from "../../components/QuestionCard";
+import { Button } from "../../components/Button";
+import { Card, CardRow, Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { notify, report } from "../../components/Toast";
+import { counted, formatAgo, t, useMinuteTick } from "../../texts";
+import { showAllLabel } from "../projects/ShortList";
+import { reportText } from "./importTexts";
 
-interface Work {
+interface WorkFolder {
   folder: string;
   name: string;
   exists: boolean;
@@ -25,7 +25,7 @@ interface Work {
 
 declare module "../../bridge/commands" {
   interface Results {
-    local_work: Work[];
+    local_work: WorkFolder[];
     adopt_local_work: {
       projectId: string;
       created: boolean;
@@ -36,7 +36,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-const inView = 6;
+const maxShown = 6;
 
 const sessionsText = (count: number, program: string) =>
   count > 0 &&
@@ -44,22 +44,22 @@ const sessionsText = (count: number, program: string) =>
 
 /** Work that coding agents have done on this computer outside of Tavrel, by folder. */
 export function LocalWork() {
-  const work = useAnswer(() => call("local_work"), []);
+  const work = useAsync(() => call("local_work"), []);
   const [all, setAll] = useState(false);
-  useMinute();
-  const take = async ({ folder, name, exists }: Work) => {
-    const taken = await call("adopt_local_work", { folder, name });
+  useMinuteTick();
+  const adopt = async ({ folder, name, exists }: WorkFolder) => {
+    const adopted = await call("adopt_local_work", { folder, name });
     await Promise.all([refreshWorkspace(), work.reload()]);
     notify(
-      reportText({ ...taken, updatedMessages: 0 }),
+      reportText({ ...adopted, updatedMessages: 0 }),
       exists
-        ? { label: t("Go to project", "K projektu"), run: () => go("projects", taken.projectId) }
+        ? { label: t("Go to project", "K projektu"), run: () => navigate("projects", adopted.projectId) }
         : {
             label: t("Choose another folder", "Vybrat jinou složku"),
-            run: () => go("projects", taken.projectId, "edit"),
+            run: () => navigate("projects", adopted.projectId, "edit"),
           },
     );
-    if (taken.skipped > 0) report(t("Some of it couldn't be read", "Něco z toho nešlo přečíst"));
+    if (adopted.skipped > 0) report(t("Some of it couldn't be read", "Něco z toho nešlo přečíst"));
   };
   const found = work.value ?? [];
   return (
@@ -71,12 +71,12 @@ export function LocalWork() {
       )}
     >
       {work.problem !== undefined && <Problem problem={work.problem} onRetry={work.reload} />}
-      {!work.value && !work.problem && <Working small label={t("Looking for them…", "Hledají se…")} />}
+      {!work.value && !work.problem && <BusyIndicator small label={t("Looking for them…", "Hledají se…")} />}
       {work.value && (
-        <Settled>
+        <ClickGuard>
           <Card>
-            {found.slice(0, all ? undefined : inView).map((one) => (
-              <Entry
+            {found.slice(0, all ? undefined : maxShown).map((one) => (
+              <CardRow
                 key={one.folder}
                 leading={<Folder aria-hidden />}
                 title={one.project ?? one.name}
@@ -90,20 +90,20 @@ export function LocalWork() {
                   .filter(Boolean)
                   .join(" · ")}
               >
-                <Button onPress={() => take(one)}>
+                <Button onPress={() => adopt(one)}>
                   {one.project ? t("Import what's new", "Importovat, co je nové") : t("Import this", "Importovat")}
                 </Button>
-              </Entry>
+              </CardRow>
             ))}
-            {found.length > inView && !all && (
+            {found.length > maxShown && !all && (
               <div>
                 <Button tone="quiet" onPress={() => setAll(true)}>
-                  {allOf(found.length)}
+                  {showAllLabel(found.length)}
                 </Button>
               </div>
             )}
             {found.length === 0 && (
-              <Entry
+              <CardRow
                 title={t("Nothing found", "Nic se nenašlo")}
                 detail={t(
                   "Neither program has been used here by this user.",
@@ -112,7 +112,7 @@ export function LocalWork() {
               />
             )}
           </Card>
-        </Settled>
+        </ClickGuard>
       )}
     </Section>
   );

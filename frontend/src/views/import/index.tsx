@@ -4,27 +4,27 @@ import { call } from "../../bridge/call";
 import { useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Card, Entry, Page, Section } from "../../parts/Page";
-import { report } from "../../parts/Toast";
-import { formatAgo, t, useMinute } from "../../texts";
+import { Button } from "../../components/Button";
+import { Card, CardRow, Page, Section } from "../../components/Page";
+import { report } from "../../components/Toast";
+import { formatAgo, t, useMinuteTick } from "../../texts";
 import { ChatGptProjects } from "./ChatGptProjects";
-import { ChosenFile, Losses } from "./ChosenFile";
+import { ChosenFile, SkippedRecords } from "./ChosenFile";
 import { LocalWork } from "./LocalWork";
 import css from "./import.module.css";
-import { type Looked, addFiles, followOthers, goOn, importing, isOpen } from "./importing";
-import { reportText } from "./words";
+import { type AnalyzedImport, addFiles, pollOtherImports, analyzeNext, importItems, isUnfinished } from "./importQueue";
+import { reportText } from "./importTexts";
 
 const chooseFiles = async () => addFiles(await call("choose_import_files"));
 
 /** An unfinished import that an earlier page has begun. */
-function LeftOpen({ job }: { job: Looked }) {
+function UnfinishedImport({ job }: { job: AnalyzedImport }) {
   const decide = async (work: Promise<unknown>) => {
     await work.finally(refreshWorkspace);
-    void goOn();
+    void analyzeNext();
   };
   return (
-    <Entry
+    <CardRow
       title={job.filename ?? t("Import", "Import")}
       detail={
         job.status === "ready"
@@ -40,19 +40,19 @@ function LeftOpen({ job }: { job: Looked }) {
           {t("Import this", "Importovat")}
         </Button>
       )}
-    </Entry>
+    </CardRow>
   );
 }
 
-function Files() {
-  const items = useStore(importing);
-  const open = useWorkspace(({ imports }) => (imports as Looked[]).filter((job) => isOpen(job, items)));
+function ImportFiles() {
+  const items = useStore(importItems);
+  const open = useWorkspace(({ imports }) => (imports as AnalyzedImport[]).filter((job) => isUnfinished(job, items)));
   const isEmpty = items.length + open.length === 0;
-  const othersWork = open.some(({ status }) => status !== "ready");
+  const isOtherRunning = open.some(({ status }) => status !== "ready");
   useEffect(() => {
-    void goOn();
-    return othersWork ? followOthers() : undefined;
-  }, [othersWork]);
+    void analyzeNext();
+    return isOtherRunning ? pollOtherImports() : undefined;
+  }, [isOtherRunning]);
   const over = useFileDrop((paths) => void addFiles(paths).catch(report));
   const choose = (
     <Button tone={isEmpty ? "main" : "normal"} icon={FolderInput} onPress={chooseFiles}>
@@ -76,7 +76,7 @@ function Files() {
       ) : (
         <Card>
           {open.map((job) => (
-            <LeftOpen key={job.id} job={job} />
+            <UnfinishedImport key={job.id} job={job} />
           ))}
           {items.map((item) => (
             <ChosenFile
@@ -91,21 +91,21 @@ function Files() {
   );
 }
 
-const shown = 8;
+const maxShown = 8;
 
-function Earlier() {
-  const imports = useWorkspace(({ imports }) => imports) as Looked[];
-  useMinute();
-  const isTold = ({ status, report }: Looked, at: number) =>
+function EarlierImports() {
+  const imports = useWorkspace(({ imports }) => imports) as AnalyzedImport[];
+  useMinuteTick();
+  const isListed = ({ status, report }: AnalyzedImport, at: number) =>
     (status === "completed" && report) || (status === "interrupted" && at === imports.length - 1);
-  const done = imports.filter(isTold).slice(-shown);
+  const done = imports.filter(isListed).slice(-maxShown);
   if (done.length === 0) return null;
   return (
     <Section title={t("Imported so far", "Dosud importováno")}>
       <Card>
         {done.toReversed().map((job) => (
           <div key={job.id} className={css.file}>
-            <Entry
+            <CardRow
               title={job.filename ?? ""}
               detail={
                 job.report
@@ -117,8 +117,8 @@ function Earlier() {
               }
             >
               <small>{formatAgo(job.createdAt ?? 0)}</small>
-            </Entry>
-            <Losses of={job} />
+            </CardRow>
+            <SkippedRecords job={job} />
           </div>
         ))}
       </Card>
@@ -135,10 +135,10 @@ export default function Import() {
         "Přeneste si sem konverzace odjinud. Objeví se ve vašich chatech a vaši agenti v nich mohou hledat. Další import přidá jen to, co tu chybí, tedy i chaty, které jste smazali.",
       )}
     >
-      <Files />
+      <ImportFiles />
       <ChatGptProjects />
       <LocalWork />
-      <Earlier />
+      <EarlierImports />
     </Page>
   );
 }

@@ -1,24 +1,24 @@
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Badge } from "../../parts/Badge";
-import { IconButton } from "../../parts/Button";
-import { TextArea } from "../../parts/Field";
-import { Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { useSavedText } from "../../parts/useSavedText";
-import { counted, formatDate, formatDays, formatNumber, formatTime, t } from "../../texts";
+import { Badge } from "../../components/Badge";
+import { IconButton } from "../../components/Button";
+import { TextArea } from "../../components/Field";
+import { Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { useAutosavedText } from "../../components/useAutosavedText";
+import { counted, formatDate, weekdayNames, formatNumber, formatTime, t } from "../../texts";
 import { Face } from "../chat/Face";
-import { goOnWords } from "../work/runs";
-import { useNames, useSchedules } from "../work/useAbout";
+import { continuePrompt } from "../work/runs";
+import { useChatTitles, useScheduleNames } from "../work/useRunTitle";
 import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
 import css from "./journal.module.css";
 
-const openDay = (day: string) => go("plan", "journal", day);
-const inDays = (day: string, days: number) => {
+const openDay = (day: string) => navigate("plan", "journal", day);
+const addDays = (day: string, days: number) => {
   const date = dateOf(day);
   date.setDate(date.getDate() + days);
   return dayOf(date);
@@ -26,13 +26,13 @@ const inDays = (day: string, days: number) => {
 const steps: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
 function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
-  const [month, show] = useState(() => dateOf(chosen));
-  useEffect(() => show(dateOf(chosen)), [chosen]);
+  const [month, setMonth] = useState(() => dateOf(chosen));
+  useEffect(() => setMonth(dateOf(chosen)), [chosen]);
   const known = new Map(days.map((entry) => [entry.day, entry]));
-  const most = Math.max(1, ...days.map(({ runs }) => runs));
-  const turn = (by: number) => show(new Date(month.getFullYear(), month.getMonth() + by, 1));
+  const maxRuns = Math.max(1, ...days.map(({ runs }) => runs));
+  const changeMonth = (by: number) => setMonth(new Date(month.getFullYear(), month.getMonth() + by, 1));
   const today = dayOf(new Date());
-  const isOpen = (day: string) => day <= today || known.has(day);
+  const canOpen = (day: string) => day <= today || known.has(day);
   const table = useRef<HTMLTableElement>(null);
   // The focus follows the chosen day if the user moves by keyboard.
   useEffect(() => {
@@ -46,10 +46,15 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
           size="small"
           icon={ChevronLeft}
           label={t("Previous month", "Předchozí měsíc")}
-          onPress={() => turn(-1)}
+          onPress={() => changeMonth(-1)}
         />
         <h2>{formatDate(month, { month: "long", year: "numeric" })}</h2>
-        <IconButton size="small" icon={ChevronRight} label={t("Next month", "Další měsíc")} onPress={() => turn(1)} />
+        <IconButton
+          size="small"
+          icon={ChevronRight}
+          label={t("Next month", "Další měsíc")}
+          onPress={() => changeMonth(1)}
+        />
       </header>
       <table
         ref={table}
@@ -57,14 +62,14 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
           const step = steps[event.key];
           if (!step) return;
           event.preventDefault();
-          const day = inDays(chosen, step);
-          if (isOpen(day)) openDay(day);
+          const day = addDays(chosen, step);
+          if (canOpen(day)) openDay(day);
         }}
       >
         <thead>
           <tr>
             {/* Some languages have no short names: in Portuguese, the first day is "segunda". */}
-            {formatDays("short").map((name) => (
+            {weekdayNames("short").map((name) => (
               <th key={name}>{name.replace(".", "").slice(0, 3)}</th>
             ))}
           </tr>
@@ -82,7 +87,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
                       aria-current={day === chosen ? "date" : undefined}
                       data-today={day === today || undefined}
                       tabIndex={day === chosen ? 0 : -1}
-                      disabled={!isOpen(day)}
+                      disabled={!canOpen(day)}
                       aria-label={[
                         formatDate(dateOf(day), { dateStyle: "full" }),
                         runs > 0 && counted(runs, ["{0} task", "{0} tasks"], ["{0} úkol", "{0} úkoly", "{0} úkolů"]),
@@ -93,7 +98,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
                       onClick={() => openDay(day)}
                     >
                       {Number(day.slice(8))}
-                      <i style={{ opacity: runs ? 0.35 + (0.65 * runs) / most : 0 }} />
+                      <i style={{ opacity: runs ? 0.35 + (0.65 * runs) / maxRuns : 0 }} />
                       {note && <b />}
                     </button>
                   </td>
@@ -111,12 +116,12 @@ function Item({ item, chat, schedule }: { item: JournalItem; chat?: string; sche
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === item.agentId));
   return (
     <li>
-      <a href={item.conversationId ? address("chat", item.conversationId) : undefined}>
+      <a href={item.conversationId ? linkTo("chat", item.conversationId) : undefined}>
         <time>{formatTime(item.at)}</time>
         <Face agent={agent} size={28} />
         <span className={css.words}>
           <strong>
-            {schedule || (item.title === goOnWords() && chat) || item.title || t("Untitled", "Bez názvu")}
+            {schedule || (item.title === continuePrompt() && chat) || item.title || t("Untitled", "Bez názvu")}
           </strong>
           <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
         </span>
@@ -128,7 +133,7 @@ function Item({ item, chat, schedule }: { item: JournalItem; chat?: string; sche
 
 /** The user's own note on a day. */
 function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: () => void }) {
-  const [note, write] = useSavedText(stored, (text) => saveNote(day, text).then(onSaved));
+  const [note, write] = useAutosavedText(stored, (text) => saveNote(day, text).then(onSaved));
   return (
     <TextArea
       label={t("Your note", "Vaše poznámka")}
@@ -141,24 +146,24 @@ function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: 
 }
 
 /** Number of runs by agent or by project. Omitted for a single one, since the list shows the same. */
-function Shares({ names }: { names: { name: string; runs: number }[] }) {
+function RunCounts({ names }: { names: { name: string; runs: number }[] }) {
   if (names.length < 2) return null;
   return <p>{names.map(({ name, runs }) => `${name} ${formatNumber(runs)}`).join(" · ")}</p>;
 }
 
 /** Reloads whenever a run has ended. */
-function useReloaded(reload: () => Promise<void>) {
+function useReloadAfterRun(reload: () => Promise<void>) {
   const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   useEffect(() => void reload(), [ended]);
 }
 
 function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
-  const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
-  const names = useNames();
-  const scheduled = useSchedules();
-  useReloaded(reload);
+  const { value, problem, reload } = useAsync(() => loadDay(day), [day]);
+  const names = useChatTitles();
+  const scheduled = useScheduleNames();
+  useReloadAfterRun(reload);
   if (problem !== undefined && !value) return <Problem problem={problem} />;
-  if (value?.day !== day) return <Working label={t("Loading…", "Načítá se…")} />;
+  if (value?.day !== day) return <BusyIndicator label={t("Loading…", "Načítá se…")} />;
   const { done, failed, agents, projects, plans, items, note } = value;
   return (
     <section className={css.day}>
@@ -183,8 +188,8 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
       {plans.length > 0 && (
         <p>{t("Plans that made progress: {0}", "Plány, které se posunuly: {0}", plans.join(", "))}</p>
       )}
-      <Shares names={agents} />
-      <Shares names={projects} />
+      <RunCounts names={agents} />
+      <RunCounts names={projects} />
       <ul role="list" className={css.items}>
         {items.map((item, index) => (
           <Item
@@ -201,8 +206,8 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
 
 export default function Journal({ rest: [day] }: ViewProps) {
   const chosen = day && /^\d{4}-\d\d-\d\d$/.test(day) ? day : dayOf(new Date());
-  const days = useAnswer(loadDays, []);
-  useReloaded(days.reload);
+  const days = useAsync(loadDays, []);
+  useReloadAfterRun(days.reload);
   return (
     <Page title={t("Journal", "Deník")} lead={t("What got done, day by day.", "Co se udělalo, den po dni.")}>
       <div className={css.journal}>

@@ -34,12 +34,12 @@ export interface DayEntry {
   note: boolean;
 }
 
-const act = <Answer>(action: string, payload: object = {}) =>
+const journalAction = <Answer>(action: string, payload: object = {}) =>
   call("journal_action", { action, payload }) as Promise<Answer>;
 
-export const loadDays = () => act<DayEntry[]>("days");
-export const loadDay = (day: string) => act<JournalDay>("day", { day });
-export const saveNote = (day: string, note: string) => act<true>("save", { day, note });
+export const loadDays = () => journalAction<DayEntry[]>("days");
+export const loadDay = (day: string) => journalAction<JournalDay>("day", { day });
+export const saveNote = (day: string, note: string) => journalAction<true>("save", { day, note });
 
 /** Returns the local date in the form "2026-03-09". */
 export const dayOf = (date: Date) =>

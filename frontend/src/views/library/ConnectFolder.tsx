@@ -1,23 +1,28 @@
 import { ArrowLeft, Check } from "lucide-react";
 import { useState } from "react";
-import { type ServiceAccount, isAccount, useAccounts, usePromoter } from "../../bridge/channels";
-import { type CloudItem, browseFolders, chooseFolder, saveWithoutFolder } from "../../bridge/services";
-import { go } from "../../frame/place";
+import {
+  type ServiceAccount,
+  isServiceAccount,
+  useServiceAccounts,
+  useDefaultPromotionAgent,
+} from "../../bridge/channels";
+import { type CloudItem, browseFolders, chooseFolder, saveWithoutFolder } from "../../bridge/serviceAccounts";
+import { navigate } from "../../frame/route";
 import { useAdvanced } from "../../frame/modes";
-import { Button } from "../../parts/Button";
-import { TextField } from "../../parts/Field";
-import { NetworkSign } from "../../parts/NetworkSign";
-import { Card, Entry, Page } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { Button } from "../../components/Button";
+import { TextField } from "../../components/Field";
+import { NetworkIcon } from "../../components/NetworkIcon";
+import { Card, CardRow, Page } from "../../components/Page";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
 import { Connect } from "../channels/Connect";
-import { WayList } from "../channels/WayList";
-import { type Way, allFolders } from "../channels/ways";
+import { ConnectionMethodList } from "../channels/ConnectionMethodList";
+import { type ConnectionMethod, folderMethods } from "../channels/connectionMethods";
 import { Browser } from "./Folder";
-import { openAll } from "./places";
+import { openLibrary } from "./navigation";
 import css from "./library.module.css";
 
-const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openAll });
+const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openLibrary });
 
 /** Selects a SharePoint library by its ID, which Microsoft shows to administrators. */
 function SharePoint({ account, onChange }: { account: ServiceAccount; onChange: (account: ServiceAccount) => void }) {
@@ -41,18 +46,18 @@ function SharePoint({ account, onChange }: { account: ServiceAccount; onChange: 
 
 interface ChooseProps {
   account: ServiceAccount;
-  way: Way;
+  method: ConnectionMethod;
   onChange: (account: ServiceAccount) => void;
 }
 
-function ChooseFolder({ account, way, onChange }: ChooseProps) {
+function ChooseFolder({ account, method, onChange }: ChooseProps) {
   const advanced = useAdvanced();
   const [path, setPath] = useState<readonly CloudItem[]>([]);
-  const here = path.at(-1);
+  const currentFolder = path.at(-1);
   const choose = async () => {
-    await chooseFolder(account.id, here!.id);
-    notify(t("Connected: {0}", "Připojeno: {0}", here!.name));
-    openAll();
+    await chooseFolder(account.id, currentFolder!.id);
+    notify(t("Connected: {0}", "Připojeno: {0}", currentFolder!.name));
+    openLibrary();
   };
   return (
     <Page
@@ -60,11 +65,13 @@ function ChooseFolder({ account, way, onChange }: ChooseProps) {
       lead={t(
         "Open the one with your photos. Tavrel and your agents can see that folder, and nothing else in {0}.",
         "Otevřete tu se svými fotkami. Tavrel a vaši agenti uvidí ji, a z {0} nic jiného.",
-        way.name,
+        method.name,
       )}
       actions={
-        <Button tone="main" icon={Check} disabled={!here} onPress={choose}>
-          {here ? t("Use “{0}”", "Použít „{0}“", here.name) : t("Use this folder", "Použít tuto složku")}
+        <Button tone="main" icon={Check} disabled={!currentFolder} onPress={choose}>
+          {currentFolder
+            ? t("Use “{0}”", "Použít „{0}“", currentFolder.name)
+            : t("Use this folder", "Použít tuto složku")}
         </Button>
       }
     >
@@ -76,37 +83,40 @@ function ChooseFolder({ account, way, onChange }: ChooseProps) {
 
 /** Connects a cloud folder, in the same way as a channel. Route: `#/promotion/library/connect/SERVICE/ACCOUNT`. */
 export function ConnectFolder({ service, id }: { service?: string; id?: string }) {
-  const accounts = useAccounts();
-  const helper = usePromoter();
+  const accounts = useServiceAccounts();
+  const helper = useDefaultPromotionAgent();
   const [chosen, setChosen] = useState<ServiceAccount>();
-  const ways = allFolders();
-  const way = ways.find((one) => one.id === service);
+  const methods = folderMethods();
+  const method = methods.find((one) => one.id === service);
   const isUnfinished = (account: ServiceAccount) => account.service === service && !account.rootId;
-  const before = accounts.find((account) => (id ? account.id === id : isUnfinished(account)));
-  if (!way)
+  const existing = accounts.find((account) => (id ? account.id === id : isUnfinished(account)));
+  if (!method)
     return (
       <Page
         wide
         title={t("Where are your photos?", "Kde máte fotky?")}
         actions={
-          <Button icon={ArrowLeft} onPress={openAll}>
+          <Button icon={ArrowLeft} onPress={openLibrary}>
             {back().label}
           </Button>
         }
       >
-        <WayList ways={ways} onConnect={({ id }) => go("promotion", "library", "connect", id)} />
+        <ConnectionMethodList
+          methods={methods}
+          onConnect={({ id }) => navigate("promotion", "library", "connect", id)}
+        />
       </Page>
     );
-  if (chosen) return <ChooseFolder key={chosen.driveId} account={chosen} way={way} onChange={setChosen} />;
+  if (chosen) return <ChooseFolder key={chosen.driveId} account={chosen} method={method} onChange={setChosen} />;
   return (
-    <Connect key={way.id} way={way} before={before} helper={helper} back={back()}>
-      {([found], onRefused) => (
+    <Connect key={method.id} method={method} existing={existing} helper={helper} back={back()}>
+      {([found], onRejected) => (
         <Page
           title={t("Is this you?", "Jste to vy?")}
           lead={t("Nothing in it has been read yet.", "Zatím se z něj nic nečetlo.")}
         >
           <Card>
-            <Entry leading={<NetworkSign framed name={way.id} />} title={found!.name} detail={way.name} />
+            <CardRow leading={<NetworkIcon framed name={method.id} />} title={found!.name} detail={method.name} />
           </Card>
           <div className={css.answers}>
             <Button
@@ -114,13 +124,15 @@ export function ConnectFolder({ service, id }: { service?: string; id?: string }
               icon={Check}
               onPress={async () => {
                 const account = await found!.accept();
-                if (isAccount(account) && !account.rootId) setChosen(account);
-                else openAll();
+                if (isServiceAccount(account) && !account.rootId) setChosen(account);
+                else openLibrary();
               }}
             >
               {t("Yes, choose a folder", "Ano, vybrat složku")}
             </Button>
-            <Button onPress={() => found!.refuse().then(onRefused)}>{t("No, another account", "Ne, jiný účet")}</Button>
+            <Button onPress={() => found!.reject().then(onRejected)}>
+              {t("No, another account", "Ne, jiný účet")}
+            </Button>
           </div>
         </Page>
       )}

@@ -1,28 +1,38 @@
 import { Clapperboard, Crop, Download, Ellipsis, Image, LayoutGrid, PenLine, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { Button, IconButton } from "../../parts/Button";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { PaneHead } from "../../parts/Pane";
-import { notify } from "../../parts/Toast";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button, IconButton } from "../../components/Button";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { PaneHeader } from "../../components/Pane";
+import { notify } from "../../components/Toast";
+import { useAttempt } from "../../components/useAttempt";
 import { counted, t } from "../../texts";
-import { useReviser } from "./asking";
-import { Choices } from "./Choices";
-import { type Draft, type Kind, areLongEnough, clock, hasEmoji, lengthOf, partOf, resultsOf, secondsOf } from "./draft";
+import { useReviser } from "./agentRequests";
+import { MediaOptions } from "./MediaOptions";
+import {
+  type Draft,
+  type Kind,
+  areLongEnough,
+  formatDuration,
+  hasEmoji,
+  lengthOf,
+  partOf,
+  countResults,
+  secondsOf,
+} from "./draft";
 import { LayoutChoice } from "./LayoutChoice";
-import { Making } from "./Making";
-import { useMaker } from "./makers";
-import { type Copy, type Library, problemOf, saveCopy, stopJob } from "./media";
+import { JobProgress } from "./JobProgress";
+import { useMediaAgent } from "./useMediaAgent";
+import { type LibraryCopy, type Library, problemOf, saveCopy, stopJob } from "./media";
 import { Pieces } from "./Pieces";
-import { openAll } from "./places";
+import { openLibrary } from "./navigation";
 import { RemoveCopies } from "./RemoveCopies";
-import { Result, Stage } from "./Stage";
-import { MomentStrip, Strip } from "./Strip";
+import { Result, MediaPreview } from "./MediaPreview";
+import { MomentSlider, TrimSlider } from "./TrimSlider";
 import { type Editing, useEditing } from "./useEditing";
 import css from "./editor.module.css";
 
-async function save(copy: Copy) {
+async function save(copy: LibraryCopy) {
   const path = await saveCopy(copy.id);
   if (path) notify(t("Saved as {0}", "Uloženo jako {0}", path.split("/").pop()!));
 }
@@ -31,7 +41,7 @@ const isSequence = ({ kind, pieces, piece }: Editing) =>
   kind === "video" && (pieces.length > 1 || piece.type === "image");
 
 /** Returns a summary such as "2 clips, 1 photo · 17 seconds". */
-function sum({ draft, pieces, lengths }: Editing): string {
+function summarize({ draft, pieces, lengths }: Editing): string {
   const clips = pieces.filter(({ type }) => type === "video").length;
   const photos = pieces.length - clips;
   const seconds = Math.round(lengthOf(draft, pieces, lengths));
@@ -81,15 +91,15 @@ function titleOf(editing: Editing): string {
 }
 
 function useDetail(editing: Editing): string {
-  const maker = useMaker(editing.made);
-  if (maker) return t("Made by {0}", "Vyrobil agent {0}", maker.name);
+  const mediaAgent = useMediaAgent(editing.made);
+  if (mediaAgent) return t("Made by {0}", "Vyrobil agent {0}", mediaAgent.name);
   if (editing.result) return t("You can save it, or change it.", "Můžete to uložit, nebo změnit.");
-  if (isSequence(editing)) return sum(editing);
+  if (isSequence(editing)) return summarize(editing);
   if (editing.kind === "video") return t("Choose the best part", "Vyberte nejlepší část");
   return t("Drag the picture to choose what stays in view", "Přetažením obrazu zvolíte, co zůstane vidět");
 }
 
-function More({ copy, library }: { copy: Copy; library: Library }) {
+function More({ copy, library }: { copy: LibraryCopy; library: Library }) {
   const [removing, setRemoving] = useState(false);
   const reviser = useReviser(copy);
   return (
@@ -101,7 +111,7 @@ function More({ copy, library }: { copy: Copy; library: Library }) {
             ? [
                 {
                   label: t("Ask {0} to change this", "Změnu udělá {0}", reviser.agent.name),
-                  hint: reviser.joining,
+                  hint: reviser.joinNotice,
                   icon: PenLine,
                   onChoose: reviser.ask,
                 },
@@ -125,7 +135,7 @@ interface BelowProps {
 }
 
 /** Controls below the picture: the part of the video, the order of the pieces, or the layout. */
-function Below({ editing, change, onPiece }: BelowProps) {
+function EditorControls({ editing, change, onPiece }: BelowProps) {
   const { kind, draft, pieces, piece, current, setCurrent, lengths, results, result } = editing;
   const length = lengths[piece.id];
   if (result)
@@ -147,14 +157,14 @@ function Below({ editing, change, onPiece }: BelowProps) {
       />
     );
   if (kind === "cover" && length)
-    return <MomentStrip length={length} moment={draft.moment} onChange={(moment) => change({ moment })} />;
+    return <MomentSlider length={length} moment={draft.moment} onChange={(moment) => change({ moment })} />;
   if (pieces.length > 1)
     return (
       <Pieces
         label={t("In this order", "V tomto pořadí")}
         pieces={pieces}
         current={current}
-        note={kind === "video" ? (copy) => clock(secondsOf(draft, copy, lengths)) : undefined}
+        note={kind === "video" ? (copy) => formatDuration(secondsOf(draft, copy, lengths)) : undefined}
         onPress={onPiece}
         onMove={(from, to) => {
           change({ sources: draft.sources.toSpliced(from, 1).toSpliced(to, 0, draft.sources[from]!) });
@@ -162,11 +172,13 @@ function Below({ editing, change, onPiece }: BelowProps) {
         }}
       />
     );
-  return kind === "video" && length ? <Strip length={length} {...partOf(draft, length)} onChange={change} /> : null;
+  return kind === "video" && length ? (
+    <TrimSlider length={length} {...partOf(draft, length)} onChange={change} />
+  ) : null;
 }
 
 /** Returns the part of the current piece that is played, in seconds. */
-function played(editing: Editing): { from: number; to?: number } {
+function playedPart(editing: Editing): { from: number; to?: number } {
   const { kind, draft, piece, lengths } = editing;
   if (kind === "cover") return { from: draft.moment ?? 0 };
   if (isSequence(editing)) return { from: 0, to: editing.isMeasured ? secondsOf(draft, piece, lengths) : undefined };
@@ -176,7 +188,7 @@ function played(editing: Editing): { from: number; to?: number } {
 
 interface Props {
   kind: Kind;
-  pieces: Copy[];
+  pieces: LibraryCopy[];
   library: Library;
 }
 
@@ -200,9 +212,9 @@ export function Editor({ kind, pieces: given, library }: Props) {
   const failure = problem ?? (job && problemOf(job));
   return (
     <div className={css.editor}>
-      <PaneHead
-        alone
-        back={{ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openAll }}
+      <PaneHeader
+        standalone
+        back={{ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openLibrary }}
         title={titleOf(editing)}
         detail={useDetail(editing)}
       >
@@ -218,24 +230,24 @@ export function Editor({ kind, pieces: given, library }: Props) {
             busy={busy}
             onPress={make}
           >
-            {makeLabel(resultsOf(order))}
+            {makeLabel(countResults(order))}
           </Button>
         )}
         {given.length === 1 && <More key={seen.id} copy={seen} library={library} />}
-      </PaneHead>
+      </PaneHeader>
       <div className={css.body}>
         <section className={css.stage}>
           {result ? (
             <Result key={result.id} copy={result} shape={result.format ?? draft.seen} />
           ) : (
-            <Stage
+            <MediaPreview
               kind={kind}
               draft={draft}
               change={change}
               pieces={pieces}
               current={pieces.indexOf(piece)}
               onCurrent={setCurrent}
-              {...played(editing)}
+              {...playedPart(editing)}
               playing={playing && !works}
               onPlaying={setPlaying}
             />
@@ -246,14 +258,14 @@ export function Editor({ kind, pieces: given, library }: Props) {
           )}
           {works ? (
             <div className={css.making}>
-              <Making job={job!} />
+              <JobProgress job={job!} />
               <p>{t("You can do something else meanwhile.", "Můžete zatím dělat něco jiného.")}</p>
               <Button size="small" disabled={job!.cancelRequested} onPress={() => stopJob(job!.id)}>
                 {t("Stop", "Zastavit")}
               </Button>
             </div>
           ) : (
-            <Below
+            <EditorControls
               editing={editing}
               change={change}
               onPiece={(index) => {
@@ -264,7 +276,14 @@ export function Editor({ kind, pieces: given, library }: Props) {
           )}
         </section>
         <fieldset className={css.side} disabled={works}>
-          <Choices kind={kind} draft={draft} pieces={pieces} piece={piece} all={library.copies ?? []} change={change} />
+          <MediaOptions
+            kind={kind}
+            draft={draft}
+            pieces={pieces}
+            piece={piece}
+            all={library.copies ?? []}
+            change={change}
+          />
         </fieldset>
       </div>
     </div>

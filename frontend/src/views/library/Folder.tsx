@@ -1,24 +1,30 @@
 import { ArrowLeft, Folder as FolderIcon } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { type ServiceAccount, useAccounts } from "../../bridge/channels";
-import { type CloudItem, type CloudPage, disconnectFolder, importFromFolder, listFolder } from "../../bridge/services";
+import { type ServiceAccount, useServiceAccounts } from "../../bridge/channels";
+import {
+  type CloudItem,
+  type CloudPage,
+  disconnectFolder,
+  importFromFolder,
+  listFolder,
+} from "../../bridge/serviceAccounts";
 import { refreshWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { Row } from "../../parts/Row";
-import { notify } from "../../parts/Toast";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { Row } from "../../components/Row";
+import { notify } from "../../components/Toast";
 import { counted, formatBytes, t } from "../../texts";
-import { useListing } from "./cloud";
+import { useFolderListing } from "./cloud";
 import css from "./library.module.css";
 
 /** End of the loaded part of the list. Loads more when the user scrolls near it. */
-function End({ onSeen }: { onSeen: () => void }) {
+function LoadMoreMarker({ onVisible }: { onVisible: () => void }) {
   const end = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const watch = new IntersectionObserver(([seen]) => seen!.isIntersecting && onSeen());
+    const watch = new IntersectionObserver(([seen]) => seen!.isIntersecting && onVisible());
     watch.observe(end.current!);
     return () => watch.disconnect();
   }, []);
@@ -30,7 +36,7 @@ function End({ onSeen }: { onSeen: () => void }) {
 }
 
 /** Tells what a folder contains besides the items that are shown. */
-function Told({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: number; isEmpty: boolean }) {
+function FolderNotes({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: number; isEmpty: boolean }) {
   if (photos + phonePhotos === 0) return isEmpty && <p>{t("This folder is empty.", "Nic tu není.")}</p>;
   return (
     <>
@@ -75,7 +81,7 @@ interface BrowserProps {
 
 /** Lets the user browse a cloud folder and its subfolders. */
 export function Browser({ load, path, onPath, file }: BrowserProps) {
-  const { items, phonePhotos, isLoading, cursor, problem, readOn } = useListing(load, path.at(-1)?.id);
+  const { items, phonePhotos, isLoading, cursor, problem, loadMore } = useFolderListing(load, path.at(-1)?.id);
   const shown = items.filter(({ folder }) => folder || file);
   return (
     <div className={css.folder}>
@@ -95,13 +101,17 @@ export function Browser({ load, path, onPath, file }: BrowserProps) {
         ),
       )}
       {isLoading ? (
-        <Working small label={t("Looking into the folder…", "Otevírá se složka…")} />
+        <BusyIndicator small label={t("Looking into the folder…", "Otevírá se složka…")} />
       ) : problem !== undefined ? (
-        <Problem problem={problem} onRetry={readOn} />
+        <Problem problem={problem} onRetry={loadMore} />
       ) : cursor ? (
-        <End key={cursor} onSeen={readOn} />
+        <LoadMoreMarker key={cursor} onVisible={loadMore} />
       ) : (
-        <Told photos={file ? 0 : items.length - shown.length} phonePhotos={phonePhotos} isEmpty={shown.length === 0} />
+        <FolderNotes
+          photos={file ? 0 : items.length - shown.length}
+          phonePhotos={phonePhotos}
+          isEmpty={shown.length === 0}
+        />
       )}
     </div>
   );
@@ -116,17 +126,17 @@ interface Props {
 /** Photos and videos in the user's cloud folder. Copies of the selected ones are added to the library. */
 export function Folder({ account, onAdd, onClose }: Props) {
   const [path, setPath] = useState<readonly CloudItem[]>([]);
-  const [marked, setMarked] = useState<readonly CloudItem[]>([]);
+  const [selected, setSelected] = useState<readonly CloudItem[]>([]);
   // An error can mean that the sign-in has ended. load() refreshes the workspace, so the status is current.
-  const isSignedOut = useAccounts().find(({ id }) => id === account.id)?.status !== "authorized";
+  const isSignedOut = useServiceAccounts().find(({ id }) => id === account.id)?.status !== "authorized";
   const load = (folder?: string, cursor?: string) =>
     listFolder(account.id, folder, cursor).catch(async (problem) => {
       await refreshWorkspace();
       throw problem;
     });
-  const isMarked = ({ id }: CloudItem) => marked.some((one) => one.id === id);
+  const isSelected = ({ id }: CloudItem) => selected.some((one) => one.id === id);
   const add = () => {
-    onAdd(marked.map(({ id, name }) => ({ name, add: () => importFromFolder(account.id, id) })));
+    onAdd(selected.map(({ id, name }) => ({ name, add: () => importFromFolder(account.id, id) })));
     onClose();
   };
   const disconnect = async () => {
@@ -138,17 +148,17 @@ export function Folder({ account, onAdd, onClose }: Props) {
     <Dialog
       title={path.at(-1)?.name ?? account.folderName ?? account.name}
       onClose={onClose}
-      onSubmit={() => marked.length > 0 && add()}
+      onSubmit={() => selected.length > 0 && add()}
       footer={
         <>
           <Button tone="quiet" onPress={disconnect}>
             {t("Disconnect", "Odpojit")}
           </Button>
-          <Button type="submit" tone="main" disabled={marked.length === 0}>
-            {marked.length === 0
+          <Button type="submit" tone="main" disabled={selected.length === 0}>
+            {selected.length === 0
               ? t("Add", "Přidat")
               : counted(
-                  marked.length,
+                  selected.length,
                   ["Add {0} file", "Add {0} files"],
                   ["Přidat {0} soubor", "Přidat {0} soubory", "Přidat {0} souborů"],
                 )}
@@ -164,8 +174,10 @@ export function Folder({ account, onAdd, onClose }: Props) {
           <label key={item.id} className={css.file}>
             <input
               type="checkbox"
-              checked={isMarked(item)}
-              onChange={() => setMarked(isMarked(item) ? marked.filter(({ id }) => id !== item.id) : [...marked, item])}
+              checked={isSelected(item)}
+              onChange={() =>
+                setSelected(isSelected(item) ? selected.filter(({ id }) => id !== item.id) : [...selected, item])
+              }
             />
             <span>{item.name}</span>
             <small>{formatBytes(item.bytes)}</small>
@@ -174,7 +186,7 @@ export function Folder({ account, onAdd, onClose }: Props) {
       />
       {isSignedOut && (
         <div>
-          <Button tone="main" onPress={() => go("promotion", "library", "connect", account.service, account.id)}>
+          <Button tone="main" onPress={() => navigate("promotion", "library", "connect", account.service, account.id)}>
             {t("Sign in again", "Znovu přihlásit")}
           </Button>
         </div>

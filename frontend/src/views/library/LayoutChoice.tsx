@@ -26,12 +26,12 @@ export function LayoutChoice({ layout, shape, count, onChange }: Props) {
   const { width, height } = shapes[shape];
   const cells = (one: Layout) => cellsOf(one, width, height, count);
   // With few photos, several layouts look the same. Each is offered once, by the chosen name if there is one.
-  const ways = new Map<string, Layout>();
+  const offeredByCells = new Map<string, Layout>();
   for (const one of [layout, ...layouts]) {
-    const way = JSON.stringify(cells(one));
-    if (!ways.has(way) && (one !== "before-after" || count === 2)) ways.set(way, one);
+    const key = JSON.stringify(cells(one));
+    if (!offeredByCells.has(key) && (one !== "before-after" || count === 2)) offeredByCells.set(key, one);
   }
-  const offered = layouts.filter((one) => [...ways.values()].includes(one));
+  const offered = layouts.filter((one) => [...offeredByCells.values()].includes(one));
   return (
     <fieldset className={css.layouts} aria-label={t("Layout", "Rozvržení")}>
       {offered.map((one) => (

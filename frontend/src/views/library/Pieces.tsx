@@ -1,14 +1,14 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { t } from "../../texts";
-import { type Copy, smallPicture } from "./media";
+import { type LibraryCopy, smallPictureUrl } from "./media";
 import css from "./editor.module.css";
 
 interface Props {
   label: string;
-  pieces: readonly Copy[];
+  pieces: readonly LibraryCopy[];
   current: number;
   /** Text in the corner of a piece, such as its duration. */
-  note?: (copy: Copy) => string;
+  note?: (copy: LibraryCopy) => string;
   onPress: (index: number) => void;
   /** Set if the order can be changed. */
   onMove?: (from: number, to: number) => void;
@@ -24,7 +24,7 @@ export function Pieces({ label, pieces, current, note, onPress, onMove }: Props)
     const place = places.findIndex(({ right }) => x < right);
     return place < 0 ? places.length - 1 : place;
   };
-  const follow = (event: PointerEvent) => {
+  const dragHandlers = (event: PointerEvent) => {
     const from = drag.current;
     if (!from || !onMove) return;
     if (Math.abs(event.clientX - from.x) > 6) from.moved = true;
@@ -47,7 +47,7 @@ export function Pieces({ label, pieces, current, note, onPress, onMove }: Props)
       ref={list}
       className={css.pieces}
       aria-label={label}
-      onPointerMove={follow}
+      onPointerMove={dragHandlers}
       onPointerUp={() => (drag.current = undefined)}
       onPointerCancel={() => (drag.current = undefined)}
     >
@@ -67,7 +67,7 @@ export function Pieces({ label, pieces, current, note, onPress, onMove }: Props)
             onClick={() => onPress(index)}
             onKeyDown={(event) => press(event, index)}
           >
-            <img src={smallPicture(piece.id)} alt="" draggable={false} />
+            <img src={smallPictureUrl(piece.id)} alt="" draggable={false} />
             {note && <span>{note(piece)}</span>}
           </button>
         </li>

@@ -1,12 +1,12 @@
-import { Remove } from "../../parts/Remove";
-import { report } from "../../parts/Toast";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { report } from "../../components/Toast";
 import { counted, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { type Failure, forgetLeftOut, reasons } from "./adding";
-import { type Copy, type Library, removeCopy } from "./media";
+import { type AddFailure, clearAddProblems, describeFailures } from "./addFiles";
+import { type LibraryCopy, type Library, removeCopy } from "./media";
 
 interface Props {
-  copies: readonly Copy[];
+  copies: readonly LibraryCopy[];
   library: Library;
   onClose: () => void;
 }
@@ -14,15 +14,15 @@ interface Props {
 /** Asks before photos and videos are removed from the library. Shows why some could not be removed. */
 export function RemoveCopies({ copies, library, onClose }: Props) {
   const remove = async () => {
-    const failures: Failure[] = [];
+    const failures: AddFailure[] = [];
     for (const { id, name } of copies)
-      await removeCopy(id).catch((problem) => failures.push({ name, words: explain(problem) }));
+      await removeCopy(id).catch((problem) => failures.push({ name, reason: explain(problem) }));
     await library.reload();
-    forgetLeftOut();
-    reasons(failures).forEach(report);
+    clearAddProblems();
+    describeFailures(failures).forEach(report);
   };
   return (
-    <Remove
+    <RemoveDialog
       name={
         copies.length === 1
           ? copies[0]!.name

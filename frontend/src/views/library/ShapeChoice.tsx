@@ -1,7 +1,7 @@
 import { t } from "../../texts";
-import { type Draft, type Kind, mostShapes } from "./draft";
-import { type Copy, type Shape, shapes } from "./media";
-import { Scene } from "./Scene";
+import { type Draft, type Kind, maxShapes } from "./draft";
+import { type LibraryCopy, type Shape, shapes } from "./media";
+import { ResultPicture } from "./ResultPicture";
 import css from "./editor.module.css";
 
 const shapeNames: Record<Shape, () => string> = {
@@ -12,7 +12,7 @@ const shapeNames: Record<Shape, () => string> = {
 };
 
 /** Returns the size of a shape that fits into 54 × 58 pixels. */
-function inSmall(shape: Shape) {
+function fitIntoPreview(shape: Shape) {
   const { width, height } = shapes[shape];
   const scale = Math.min(54 / width, 58 / height);
   return { width: width * scale, height: height * scale };
@@ -21,8 +21,8 @@ function inSmall(shape: Shape) {
 interface Props {
   kind: Kind;
   draft: Draft;
-  pieces: readonly Copy[];
-  piece: Copy;
+  pieces: readonly LibraryCopy[];
+  piece: LibraryCopy;
   change: (more: Partial<Draft>) => void;
 }
 
@@ -32,7 +32,7 @@ export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
   const press = (shape: Shape) => {
     if (!chosen.includes(shape)) {
       // At the maximum, the new shape replaces the one that was shown in large.
-      const kept = chosen.length < mostShapes ? chosen : chosen.filter((other) => other !== seen);
+      const kept = chosen.length < maxShapes ? chosen : chosen.filter((other) => other !== seen);
       return change({ shapes: [...kept, shape], seen: shape });
     }
     if (shape !== seen) return change({ seen: shape });
@@ -52,8 +52,8 @@ export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
           onClick={() => press(shape)}
         >
           <span className={css.shape}>
-            <span style={inSmall(shape)} data-kind={kind}>
-              <Scene kind={kind} draft={draft} shape={shape} pieces={pieces} piece={piece} />
+            <span style={fitIntoPreview(shape)} data-kind={kind}>
+              <ResultPicture kind={kind} draft={draft} shape={shape} pieces={pieces} piece={piece} />
             </span>
           </span>
           {shapeNames[shape]()}

@@ -1,28 +1,28 @@
 import { Ellipsis } from "lucide-react";
 import { type KeyboardEvent, useCallback, useRef, useState } from "react";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Menu, Select } from "../../parts/Menu";
-import { Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { projectOption } from "../../parts/options";
+import { IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu, Select } from "../../components/Menu";
+import { Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { projectOption } from "../../components/options";
 import { formatNumber, t } from "../../texts";
-import { Add } from "./Add";
-import { Bar } from "./Bar";
-import type { Given } from "./adding";
-import { useAsking, useIsOpenToAgents } from "./asking";
+import { AddMenu } from "./AddMenu";
+import { LibrarySelectionBar } from "./LibrarySelectionBar";
+import type { FileToAdd } from "./addFiles";
+import { useAgentRequests, useIsOpenToAgents } from "./agentRequests";
 import { JobTile, useShownJobs } from "./JobTile";
 import { MissingEngine } from "./MissingEngine";
-import { type Library, isWorking, letAgentsUse } from "./media";
-import { openCopy } from "./places";
+import { type Library, isWorking, setAgentAccess } from "./media";
+import { openCopy } from "./navigation";
 import { Tile } from "./Tile";
 import css from "./library.module.css";
 
 const title = () => t("Photos and videos", "Fotky a videa");
 
 /** Moves the focus from tile to tile with the arrow keys, also up and down. */
-function steer(event: KeyboardEvent<HTMLElement>) {
+function handleArrowKeys(event: KeyboardEvent<HTMLElement>) {
   const tiles = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-tile]")];
   const at = tiles.indexOf(document.activeElement as HTMLElement);
   if (at < 0) return;
@@ -54,55 +54,55 @@ interface Props {
   project: string;
   chooseProject: (id: string) => void;
   onFiles: () => Promise<void>;
-  onAdd: (files: Given[]) => void;
+  onAdd: (files: FileToAdd[]) => void;
   adding?: { done: number; all: number };
   /** Reasons why files could not be added. */
-  leftOut: string[];
+  addProblems: string[];
 }
 
-export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding, leftOut }: Props) {
+export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding, addProblems }: Props) {
   const { copies, jobs, problem, reload } = library;
   const projects = useWorkspace(({ projects }) => projects);
   const isOpenToAgents = useIsOpenToAgents(project);
-  const asking = useAsking(project);
-  const [marks, setMarks] = useState<string[]>([]);
+  const agentRequests = useAgentRequests(project);
+  const [selectedIds, setSelectedIds] = useState<string[]>([]);
   const [reachable, setReachable] = useState("");
   const grid = useRef<HTMLUListElement>(null);
 
-  const marked = marks.flatMap((id) => copies?.find((copy) => copy.id === id) ?? []);
+  const selected = selectedIds.flatMap((id) => copies?.find((copy) => copy.id === id) ?? []);
 
-  const [shownJobs, putAway] = useShownJobs(jobs);
+  const [shownJobs, dismiss] = useShownJobs(jobs);
   const working = new Set(jobs.filter(isWorking).map(({ id }) => id));
   const shown = copies?.filter(({ mediaJobId }) => !working.has(mediaJobId ?? ""));
   const order = useRef<string[]>([]);
   order.current = shown?.map(({ id }) => id) ?? [];
-  const mark = useCallback(
+  const toggleSelected = useCallback(
     (id: string, from?: boolean) =>
-      setMarks((all) => {
+      setSelectedIds((all) => {
         if (from && all.length > 0) return [...new Set([...all, ...between(order.current, all.at(-1)!, id)])];
         return all.includes(id) ? all.filter((one) => one !== id) : [...all, id];
       }),
     [],
   );
-  const add = <Add project={project} onFiles={onFiles} onAdd={onAdd} />;
+  const add = <AddMenu project={project} onFiles={onFiles} onAdd={onAdd} />;
   if (problem && !shown)
     return (
       <Page title={title()}>
         <Problem problem={problem} onRetry={reload} />
       </Page>
     );
-  if (!shown) return <Working label={t("Looking for your photos…", "Hledají se vaše fotky…")} />;
+  if (!shown) return <BusyIndicator label={t("Looking for your photos…", "Hledají se vaše fotky…")} />;
   const choice = projects.length > 1 && (
     <Select
       label={t("Project", "Projekt")}
       value={project}
       options={projects.map(projectOption)}
-      onChange={(id) => (setMarks([]), chooseProject(id))}
+      onChange={(id) => (setSelectedIds([]), chooseProject(id))}
     />
   );
-  if (shown.length === 0 && shownJobs.length === 0 && leftOut.length === 0 && !adding)
+  if (shown.length === 0 && shownJobs.length === 0 && addProblems.length === 0 && !adding)
     return (
-      <Empty
+      <EmptyState
         title={t("Drop photos and videos here", "Pusťte sem fotky a videa")}
         action={
           <>
@@ -112,7 +112,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
         }
       >
         {t("Straight from your phone, just as they are.", "Rovnou z telefonu, tak jak jsou.")}
-      </Empty>
+      </EmptyState>
     );
   const tabStop = shown.some(({ id }) => id === reachable) ? reachable : shown[0]?.id;
   return (
@@ -132,11 +132,11 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
             <Menu
               placement="bottom-end"
               items={[
-                ...(asking?.agent
+                ...(agentRequests?.agent
                   ? [
                       {
                         label: t("Find poor and duplicate photos", "Najít nepovedené a duplicitní fotky"),
-                        onChoose: asking.forCheck,
+                        onChoose: agentRequests.askForCleanup,
                       },
                     ]
                   : []),
@@ -144,7 +144,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
                   label: t("Agents may use what is here", "Agenti smějí používat, co tu je"),
                   checked: isOpenToAgents,
                   onChoose: async () => {
-                    await letAgentsUse(project, !isOpenToAgents);
+                    await setAgentAccess(project, !isOpenToAgents);
                     await refreshWorkspace();
                   },
                 },
@@ -157,7 +157,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
       >
         <div className={css.problems}>
           <MissingEngine />
-          {leftOut.map((words) => (
+          {addProblems.map((words) => (
             <Problem key={words} problem={words} />
           ))}
           {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
@@ -166,36 +166,36 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
           ref={grid}
           role="list"
           className={css.tiles}
-          data-marking={marked.length > 0 || undefined}
-          onKeyDown={steer}
+          data-marking={selected.length > 0 || undefined}
+          onKeyDown={handleArrowKeys}
           onFocus={({ target }) => {
             const at = [...grid.current!.querySelectorAll("[data-tile]")].indexOf(target);
             if (at >= 0) setReachable(shown[at]!.id);
           }}
         >
           {shownJobs.map((job) => (
-            <JobTile key={job.id} job={job} library={library} onPutAway={() => putAway(job.id)} />
+            <JobTile key={job.id} job={job} library={library} onDismiss={() => dismiss(job.id)} />
           ))}
           {shown.map((copy) => (
             <Tile
               key={copy.id}
               copy={copy}
-              mark={marks.includes(copy.id) ? marks.indexOf(copy.id) + 1 : undefined}
-              marking={marked.length > 0}
+              selectionNumber={selectedIds.includes(copy.id) ? selectedIds.indexOf(copy.id) + 1 : undefined}
+              isSelecting={selected.length > 0}
               reachable={copy.id === tabStop}
               onOpen={openCopy}
-              onMark={mark}
+              onSelect={toggleSelected}
             />
           ))}
         </ul>
       </Page>
-      {marked.length > 0 && (
-        <Bar
-          marked={marked}
+      {selected.length > 0 && (
+        <LibrarySelectionBar
+          selected={selected}
           all={shown.length}
           library={library}
-          onAll={() => setMarks([...new Set([...marks, ...order.current])])}
-          onClear={() => setMarks([])}
+          onAll={() => setSelectedIds([...new Set([...selectedIds, ...order.current])])}
+          onClear={() => setSelectedIds([])}
         />
       )}
     </div>

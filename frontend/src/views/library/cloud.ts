@@ -1,16 +1,16 @@
 import { useEffect, useRef, useState } from "react";
-import { type ServiceAccount, useAccounts } from "../../bridge/channels";
-import type { CloudItem, CloudPage } from "../../bridge/services";
+import { type ServiceAccount, useServiceAccounts } from "../../bridge/channels";
+import type { CloudItem, CloudPage } from "../../bridge/serviceAccounts";
 
 const services = ["drive", "onedrive", "dropbox"];
 
 const isStorage = ({ service }: Pick<ServiceAccount, "service">) => services.includes(service);
 
 /** Returns the cloud folders from which photos can be added to this project. */
-export const useFolders = (project: string): ServiceAccount[] =>
-  useAccounts().filter((account) => isStorage(account) && account.rootId && account.projectId === project);
+export const useCloudFolders = (project: string): ServiceAccount[] =>
+  useServiceAccounts().filter((account) => isStorage(account) && account.rootId && account.projectId === project);
 
-interface Seen {
+interface FolderListing {
   items: CloudItem[];
   phonePhotos: number;
   isLoading: boolean;
@@ -19,15 +19,15 @@ interface Seen {
   problem?: unknown;
 }
 
-const nothing: Seen = { items: [], phonePhotos: 0, isLoading: true };
+const emptyListing: FolderListing = { items: [], phonePhotos: 0, isLoading: true };
 
-/** Returns the contents of a folder, loaded page by page. `readOn` loads the next page, or retries the last one. */
-export function useListing(load: (folder?: string, cursor?: string) => Promise<CloudPage>, folder?: string) {
-  const [seen, setSeen] = useState<Seen>(nothing);
-  const turn = useRef(0);
-  const read = async ({ items, phonePhotos, cursor }: Seen) => {
-    const asked = ++turn.current;
-    setSeen({ items, phonePhotos, isLoading: true });
+/** Returns the contents of a folder, loaded page by page. `loadMore` loads the next page, or retries the last one. */
+export function useFolderListing(load: (folder?: string, cursor?: string) => Promise<CloudPage>, folder?: string) {
+  const [listing, setListing] = useState<FolderListing>(emptyListing);
+  const latestRequest = useRef(0);
+  const loadPage = async ({ items, phonePhotos, cursor }: FolderListing) => {
+    const thisRequest = ++latestRequest.current;
+    setListing({ items, phonePhotos, isLoading: true });
     const next = await load(folder, cursor ?? undefined).then(
       (page) => ({
         items: [...items, ...page.items],
@@ -37,11 +37,11 @@ export function useListing(load: (folder?: string, cursor?: string) => Promise<C
       }),
       (problem) => ({ items, phonePhotos, isLoading: false, cursor, problem }),
     );
-    if (asked === turn.current) setSeen(next);
+    if (thisRequest === latestRequest.current) setListing(next);
   };
   useEffect(() => {
-    void read(nothing);
-    return () => void turn.current++; // ignore the results of the previous folder
+    void loadPage(emptyListing);
+    return () => void latestRequest.current++; // ignore the results of the previous folder
   }, [folder]);
-  return { ...seen, readOn: () => void read(seen) };
+  return { ...listing, loadMore: () => void loadPage(listing) };
 }

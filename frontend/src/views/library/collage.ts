@@ -10,7 +10,7 @@ interface Cell {
 const gap = 12;
 
 /** Divides a length into equal parts with gaps between them. The last part takes the remainder. */
-function spans(length: number, parts: number): { at: number; size: number }[] {
+function splitLength(length: number, parts: number): { at: number; size: number }[] {
   const size = Math.max(0, Math.floor((length - gap * (parts - 1)) / parts));
   return Array.from({ length: parts }, (_, index) => {
     const at = index * (size + gap);
@@ -19,9 +19,9 @@ function spans(length: number, parts: number): { at: number; size: number }[] {
 }
 
 const columns = (width: number, count: number, y: number, height: number): Cell[] =>
-  spans(width, count).map(({ at, size }) => ({ x: at, y, width: size, height }));
+  splitLength(width, count).map(({ at, size }) => ({ x: at, y, width: size, height }));
 const rows = (height: number, count: number, x: number, width: number): Cell[] =>
-  spans(height, count).map(({ at, size }) => ({ x, y: at, width, height: size }));
+  splitLength(height, count).map(({ at, size }) => ({ x, y: at, width, height: size }));
 
 /** Uses the number of columns that makes the cells closest to squares. */
 function grid(width: number, height: number, count: number): Cell[] {
@@ -29,7 +29,7 @@ function grid(width: number, height: number, count: number): Cell[] {
   const all = Array.from({ length: count }, (_, index) => index + 1);
   const across = all.reduce((best, next) => (score(next) < score(best) ? next : best));
   const down = Math.ceil(count / across);
-  return spans(height, down).flatMap(({ at, size }, row) =>
+  return splitLength(height, down).flatMap(({ at, size }, row) =>
     columns(width, row === down - 1 ? count - across * (down - 1) : across, at, size),
   );
 }

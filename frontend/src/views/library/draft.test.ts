@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import { cellsOf } from "./collage";
 import { type Draft, type Kind, draftOf, firstDraft, kindOf, orderOf, titleLines } from "./draft";
-import { type Copy, type Job, jobFor } from "./media";
+import { type LibraryCopy, type Job, latestJobFor } from "./media";
 
-const copy = (id: string, type: Copy["type"]) => ({ id, type, name: id, projectId: "shop", createdAt: 1 }) as Copy;
+const copy = (id: string, type: LibraryCopy["type"]) =>
+  ({ id, type, name: id, projectId: "shop", createdAt: 1 }) as LibraryCopy;
 const all = [copy("clip", "video"), copy("photo", "image"), copy("other", "image")];
 const lengths = { clip: 38.04 };
 
-test("what was made is found again with the choices that made it", () => {
+test("the choices of a finished job are restored from its order", () => {
   const cases: [Kind, string[], Partial<Draft>][] = [
     ["video", ["clip"], { start: 4, end: 21.5, withoutSilence: true, shapes: ["square", "portrait"] }],
     ["video", ["photo", "clip"], { title: "Rye", transition: "", moving: false, photoSeconds: 5 }],
@@ -23,16 +24,16 @@ test("what was made is found again with the choices that made it", () => {
     const job: Job = { options, formats, sources: of, id: "job", status: "ready", progress: 100, createdAt: 1 };
     expect(kindOf(job, pieces), kind).toBe(kind);
     expect(draftOf(kind, job), kind).toMatchObject({ ...choices, shapes: formats });
-    expect(jobFor([job], orderOf(kind, draftOf(kind, job), pieces, lengths)), kind).toBe(job);
+    expect(latestJobFor([job], orderOf(kind, draftOf(kind, job), pieces, lengths)), kind).toBe(job);
   }
 });
 
-test("a single clip is cut to three minutes at most", () => {
+test("a single clip is limited to three minutes", () => {
   const { options } = orderOf("video", firstDraft("video", ["clip"]), [all[0]!], { clip: 400 });
   expect(options).toMatchObject({ start: 0, duration: 180 });
 });
 
-test("collages are shown as they will be laid", () => {
+test("the preview of a collage has the layout of the result", () => {
   const sizes = (cells: ReturnType<typeof cellsOf>) => cells.map(({ x, y, width, height }) => [x, y, width, height]);
   expect(sizes(cellsOf("row", 1080, 1080, 3)).map(([x, , width]) => [x, width])).toEqual([
     [0, 352],
@@ -52,7 +53,7 @@ test("collages are shown as they will be laid", () => {
   expect(cellsOf("grid", 1080, 1920, 5).map(({ y }) => y)).toEqual([0, 0, 644, 644, 1288]);
 });
 
-test("a title is wrapped as in the finished picture", () => {
+test("a title is wrapped like in the finished picture", () => {
   expect(titleLines("Rye with caraway, every Wednesday", "portrait")).toEqual({
     size: 43,
     lines: ["Rye with caraway,", "every Wednesday"],

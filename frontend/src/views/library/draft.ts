@@ -1,15 +1,15 @@
-import type { Copy, Focus, Job, Options, Order, Shape } from "./media";
+import type { LibraryCopy, Focus, Job, Options, Order, Shape } from "./media";
 import { shapes } from "./media";
 
 /** Kinds of media that can be made from photos and videos. */
 export type Kind = "video" | "photos" | "collage" | "cover";
 export const kinds: readonly string[] = ["video", "photos", "collage", "cover"] satisfies Kind[];
 
-export const mostSources = 12;
-export const mostShapes = 3;
-export const longestTitle = 160;
+export const maxSources = 12;
+export const maxShapes = 3;
+export const maxTitleLength = 160;
 /** Maximum length of a video, in seconds. */
-export const longest = 180;
+export const maxVideoSeconds = 180;
 
 /** The user's choices in the editor. */
 export interface Draft extends Focus {
@@ -43,7 +43,7 @@ export interface Draft extends Focus {
 export const layouts = ["grid", "hero", "row", "column", "before-after"] as const;
 export type Layout = (typeof layouts)[number];
 
-export const cut = "";
+export const noTransition = "";
 const fade = "fade";
 const transitionSeconds = 0.5;
 
@@ -69,7 +69,7 @@ export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
 });
 
 /** Formats a duration as "1:05". */
-export const clock = (seconds: number) => {
+export const formatDuration = (seconds: number) => {
   const whole = Math.round(seconds);
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 };
@@ -78,16 +78,16 @@ const rounded = (seconds: number) => Math.round(seconds * 10) / 10;
 
 /** Returns the selected part of a single video, limited to the maximum length. */
 export function partOf({ start, end }: Draft, length: number): { start: number; end: number } {
-  const last = Math.min(end ?? length, length, start + longest);
+  const last = Math.min(end ?? length, length, start + maxVideoSeconds);
   return { start: rounded(start), end: rounded(last) };
 }
 
-const exactly = ({ focusX, focusY }: Focus): Focus => ({
+const pickFocus = ({ focusX, focusY }: Focus): Focus => ({
   focusX: Math.round(focusX * 1000) / 1000,
   focusY: Math.round(focusY * 1000) / 1000,
 });
 
-const joined = (draft: Draft, pieces: Copy[]): Options => ({
+const sequenceOptions = (draft: Draft, pieces: LibraryCopy[]): Options => ({
   slideshow: true,
   clipSeconds: draft.clipSeconds,
   photoSeconds: draft.photoSeconds,
@@ -99,7 +99,7 @@ const joined = (draft: Draft, pieces: Copy[]): Options => ({
     pieces.every(({ type }) => type === "image") && { duration: draft.photoSeconds * pieces.length }),
 });
 
-function single(draft: Draft, length: number): Options {
+function clipOptions(draft: Draft, length: number): Options {
   const { start, end } = partOf(draft, length);
   return {
     start,
@@ -109,15 +109,15 @@ function single(draft: Draft, length: number): Options {
   };
 }
 
-const options: Record<Kind, (draft: Draft, pieces: Copy[], lengths: Record<string, number>) => Options> = {
+const options: Record<Kind, (draft: Draft, pieces: LibraryCopy[], lengths: Record<string, number>) => Options> = {
   video: (draft, pieces, lengths) => ({
     ...(pieces.length > 1 || pieces[0]!.type === "image"
-      ? joined(draft, pieces)
-      : single(draft, lengths[pieces[0]!.id] ?? 0)),
+      ? sequenceOptions(draft, pieces)
+      : clipOptions(draft, lengths[pieces[0]!.id] ?? 0)),
     ...(draft.whole && { fit: "blur" }),
   }),
   photos: ({ slices, logo, focuses }, { length }) => ({
-    ...(focuses && { focuses: Object.fromEntries(Object.entries(focuses).map(([id, own]) => [id, exactly(own)])) }),
+    ...(focuses && { focuses: Object.fromEntries(Object.entries(focuses).map(([id, own]) => [id, pickFocus(own)])) }),
     ...(slices > 1 && length === 1 && { carousel: { slices } }),
     ...(logo && { logo: true }),
   }),
@@ -128,13 +128,13 @@ const options: Record<Kind, (draft: Draft, pieces: Copy[], lengths: Record<strin
   }),
 };
 
-export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Record<string, number>): Order {
+export function orderOf(kind: Kind, draft: Draft, pieces: LibraryCopy[], lengths: Record<string, number>): Order {
   const caption = draft.title.trim();
   return {
     sources: pieces.map(({ id }) => id),
     formats: (Object.keys(shapes) as Shape[]).filter((shape) => draft.shapes.includes(shape)),
     options: {
-      ...exactly(draft),
+      ...pickFocus(draft),
       ...(caption && { caption }),
       ...options[kind](draft, pieces, lengths),
     },
@@ -142,11 +142,11 @@ export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Recor
 }
 
 /** Returns the number of files that an order produces. */
-export const resultsOf = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
+export const countResults = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
   formats.length *
   (options.carousel?.slices ?? (options.collage || options.cover || options.slideshow ? 1 : sources.length || 1));
 
-export function kindOf({ options = {} }: Job, pieces: readonly Copy[]): Kind {
+export function kindOf({ options = {} }: Job, pieces: readonly LibraryCopy[]): Kind {
   if (options.cover) return "cover";
   if (options.collage) return "collage";
   return options.slideshow || options.transition || pieces.some(({ type }) => type === "video") ? "video" : "photos";
@@ -170,7 +170,7 @@ export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }
     subtitles: Boolean(options.autoCaptions),
     withoutSilence: Boolean(options.trimSilence),
     whole: options.fit === "blur",
-    transition: (typeof transition === "object" ? (transition?.type ?? fade) : transition) ?? cut,
+    transition: (typeof transition === "object" ? (transition?.type ?? fade) : transition) ?? noTransition,
     moving: Boolean(options.zoom) && (options.zoom as string) !== "none",
     photoSeconds: options.photoSeconds ?? 3,
     clipSeconds: options.clipSeconds ?? 6,
@@ -182,18 +182,18 @@ export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }
 }
 
 /** Returns how long a piece is shown, in seconds. */
-export const secondsOf = ({ photoSeconds, clipSeconds }: Draft, copy: Copy, lengths: Record<string, number>) =>
+export const secondsOf = ({ photoSeconds, clipSeconds }: Draft, copy: LibraryCopy, lengths: Record<string, number>) =>
   copy.type === "image" ? photoSeconds : Math.min(lengths[copy.id] ?? clipSeconds, clipSeconds);
 
 /** Returns the length of a video of several pieces, in seconds. */
-export function lengthOf(draft: Draft, pieces: Copy[], lengths: Record<string, number>): number {
+export function lengthOf(draft: Draft, pieces: LibraryCopy[], lengths: Record<string, number>): number {
   const all = pieces.reduce((sum, copy) => sum + secondsOf(draft, copy, lengths), 0);
   const shared = draft.transition ? (pieces.length - 1) * transitionSeconds : 0;
-  return Math.min(longest, Math.max(1, all - shared));
+  return Math.min(maxVideoSeconds, Math.max(1, all - shared));
 }
 
 /** Whether the pieces are long enough for the transitions between them. */
-export const areLongEnough = (draft: Draft, pieces: Copy[], lengths: Record<string, number>) =>
+export const areLongEnough = (draft: Draft, pieces: LibraryCopy[], lengths: Record<string, number>) =>
   pieces.length < 2 ||
   !draft.transition ||
   pieces.every((copy) => secondsOf(draft, copy, lengths) >= 2 * transitionSeconds + 0.1);
@@ -207,31 +207,31 @@ const otherScripts = /[\u0530-\u1dff\u2e80-\ufaff\ufb07-\uffff]/;
 /** Whether the title is drawn like captions, which have centered lines. */
 export const isOtherScript = (title: string) => otherScripts.test(title);
 
-const shortestRest = 3;
+const minRest = 3;
 const isLetter = (letter: string) => /[\p{Alphabetic}\p{N}]/u.test(letter);
 
 /** Removes as much of a word as fits into a line, and returns it. Adds a hyphen if it ends between two letters. */
-function cutOff(word: string[], most: number): string {
+function breakWord(word: string[], maxWidth: number): string {
   let end = 0;
-  for (let taken = 0; word.length - end > shortestRest; end++) {
+  for (let taken = 0; word.length - end > minRest; end++) {
     taken += widthOf(word[end]!);
-    if (taken >= most && end > 0) break;
+    if (taken >= maxWidth && end > 0) break;
   }
   const part = word.splice(0, end);
   const last = part.at(-1)!;
   return part.join("") + (!isOtherScript(last) && isLetter(last) && isLetter(word[0]!) ? "-" : "");
 }
 
-function linesOf(words: string[], most: number): string[] {
+function wrapWords(words: string[], maxWidth: number): string[] {
   const lines: string[] = [];
   for (const word of words) {
     const last = lines.at(-1);
-    if (last !== undefined && widthOf(last) + 1 + widthOf(word) <= most) {
+    if (last !== undefined && widthOf(last) + 1 + widthOf(word) <= maxWidth) {
       lines.splice(-1, 1, `${last} ${word}`);
       continue;
     }
     const rest = [...word];
-    while (widthOf(rest.join("")) > most) lines.push(cutOff(rest, most));
+    while (widthOf(rest.join("")) > maxWidth) lines.push(breakWord(rest, maxWidth));
     lines.push(rest.join(""));
   }
   return lines;
@@ -242,12 +242,12 @@ export function titleLines(title: string, shape: Shape): { lines: string[]; size
   const { width, height } = shapes[shape];
   const size = Math.max(24, Math.floor(Math.min(width, height) / 25));
   const words = title.trim().split(/\s+/);
-  let most = Math.max(6, Math.floor((0.8 * width) / (0.65 * size)));
-  let lines = linesOf(words, most);
+  let maxWidth = Math.max(6, Math.floor((0.8 * width) / (0.65 * size)));
+  let lines = wrapWords(words, maxWidth);
   // Makes the lines as narrow as their number allows, so that their lengths are similar.
   const longestWord = Math.max(...words.map(widthOf));
-  while (--most >= longestWord) {
-    const narrower = linesOf(words, most);
+  while (--maxWidth >= longestWord) {
+    const narrower = wrapWords(words, maxWidth);
     if (narrower.length > lines.length) break;
     lines = narrower;
   }

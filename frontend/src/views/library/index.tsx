@@ -1,16 +1,16 @@
 import type { ViewProps } from "../../frame/page";
-import { useAdding } from "./adding";
+import { useAddFiles } from "./addFiles";
 import { type Kind, kinds } from "./draft";
 import { ConnectFolder } from "./ConnectFolder";
 import { Editor } from "./Editor";
 import { useLibrary } from "./media";
-import { useProject } from "./project";
+import { usePromotedProject } from "./project";
 import { Tiles } from "./Tiles";
 import css from "./library.module.css";
 
 export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
-  const [project, chooseProject] = useProject();
-  const { adding, leftOut, over, choose, addAll } = useAdding(project, chooseProject);
+  const [project, chooseProject] = usePromotedProject();
+  const { adding, addProblems, over, choose, addAll } = useAddFiles(project, chooseProject);
   const library = useLibrary(project, adding && Math.floor(adding.done / 10));
   if (what === "connect") return <ConnectFolder service={ids[0]} id={ids[1]} />;
   const pieces = ids.flatMap((id) => library.copies?.find((copy) => copy.id === id) ?? []);
@@ -27,7 +27,7 @@ export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
           onFiles={choose}
           onAdd={addAll}
           adding={adding}
-          leftOut={leftOut}
+          addProblems={addProblems}
         />
       )}
     </div>

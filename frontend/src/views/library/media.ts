@@ -3,8 +3,8 @@ import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import type { Post } from "../../bridge/posts";
 import { latestFirst } from "../../bridge/records";
-import { addressOfShown, letGo } from "../../bridge/shownFiles";
-import { useAnswer } from "../../bridge/useAnswer";
+import { playerUrl, releasePlayer } from "../../bridge/mediaPlayer";
+import { useAsync } from "../../bridge/useAsync";
 
 /** Sizes of the results in pixels, in the order in which they are offered. */
 export const shapes = {
@@ -16,7 +16,7 @@ export const shapes = {
 export type Shape = keyof typeof shapes;
 
 /** A photo or video of the library: a copy of the user's file, or made from others. */
-export interface Copy {
+export interface LibraryCopy {
   id: string;
   projectId: string;
   name: string;
@@ -86,14 +86,15 @@ export interface Job extends Partial<Order> {
   outputs?: { id: string }[];
 }
 
-const act = <Answer>(action: string, payload: object) =>
+const mediaAction = <Answer>(action: string, payload: object) =>
   call("promotion_media_action", { action, payload }) as Promise<Answer>;
 
-export const addFile = (projectId: string, path: string) => act<Copy[]>("importPaths", { projectId, paths: [path] });
+export const addFile = (projectId: string, path: string) =>
+  mediaAction<LibraryCopy[]>("importPaths", { projectId, paths: [path] });
 export const addBytes = (projectId: string, name: string, base64: string) =>
-  act<Copy>("importBytes", { projectId, name, base64 });
+  mediaAction<LibraryCopy>("importBytes", { projectId, name, base64 });
 /** Returns the results of the finished jobs of an agent's run. */
-export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
+export const runOutputs = (runId: string) => mediaAction<LibraryCopy[]>("runOutputs", { runId });
 /**
  * State of FFmpeg, which makes videos and pictures. If `downloadBytes` is 0, the user has to install it on the system.
  */
@@ -102,21 +103,21 @@ export interface Engine {
   sandboxAvailable: boolean;
   downloadBytes: number;
 }
-export const engine = () => act<Engine>("engine", {});
-export const installEngine = () => act<Engine>("installEngine", {});
+export const engine = () => mediaAction<Engine>("engine", {});
+export const installEngine = () => mediaAction<Engine>("installEngine", {});
 
 /** Returns the file and its sources, for an agent that changes it. */
 export const revisionSources = (id: string, agentId: string) =>
-  act<{ name: string; path: string }[]>("revisionSources", { id, agentId });
-export const removeCopy = (id: string) => act<true>("remove", { id });
+  mediaAction<{ name: string; path: string }[]>("revisionSources", { id, agentId });
+export const removeCopy = (id: string) => mediaAction<true>("remove", { id });
 /** Returns the path of the saved file, null if the user has canceled. */
-export const saveCopy = (id: string) => act<string | null>("export", { id });
-const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
-export const stopJob = (id: string) => act<true>("cancel", { id });
+export const saveCopy = (id: string) => mediaAction<string | null>("export", { id });
+const startJob = (projectId: string, order: Order) => mediaAction<Job>("start", { projectId, ...order });
+export const stopJob = (id: string) => mediaAction<true>("cancel", { id });
 /** Replaces the media of the post. */
-export const putIntoPost = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>
-  act<Post>("attach", { postId: id, taskId, assetIds });
-export const letAgentsUse = (projectId: string, enabled: boolean) => act("policy", { projectId, enabled });
+export const setPostMedia = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>
+  mediaAction<Post>("attach", { postId: id, taskId, assetIds });
+export const setAgentAccess = (projectId: string, enabled: boolean) => mediaAction("policy", { projectId, enabled });
 
 declare module "../../bridge/events" {
   interface Events {
@@ -126,11 +127,11 @@ declare module "../../bridge/events" {
 }
 
 /** Returns the URL of the whole file, for players. */
-export const addressOf = async ({ id }: Copy) => addressOfShown(await act<string>("show", { id }));
+export const mediaUrl = async ({ id }: LibraryCopy) => playerUrl(await mediaAction<string>("show", { id }));
 
 /** Returns the URL of a thumbnail, also for videos. */
-export const smallPicture = (id: string) => `/bridge/media/small/${id}`;
-export const largePicture = (id: string) => `/bridge/media/large/${id}`;
+export const smallPictureUrl = (id: string) => `/bridge/media/small/${id}`;
+export const largePictureUrl = (id: string) => `/bridge/media/large/${id}`;
 
 export const isWorking = ({ status }: Job) => status === "working";
 
@@ -140,21 +141,21 @@ export const problemOf = ({ status, error }: Job) => (status === "cancelled" ? u
 /** Lengths that the page had to measure itself, by id. */
 const lengths = new Map<string, Promise<number>>();
 
-function measure(copy: Copy): Promise<number> {
+function measure(copy: LibraryCopy): Promise<number> {
   const known = lengths.get(copy.id);
   if (known) return known;
-  const length = addressOf(copy).then(
-    (address) =>
+  const length = mediaUrl(copy).then(
+    (url) =>
       new Promise<number>((resolve) => {
         const video = document.createElement("video");
         const answer = () => {
           video.onloadedmetadata = video.onerror = null;
           resolve(Number.isFinite(video.duration) ? video.duration : 0);
-          letGo(video);
+          releasePlayer(video);
         };
         video.preload = "metadata";
         video.onloadedmetadata = video.onerror = answer;
-        video.src = address;
+        video.src = url;
       }),
   );
   lengths.set(copy.id, length);
@@ -162,9 +163,9 @@ function measure(copy: Copy): Promise<number> {
 }
 
 /** Returns the lengths of the videos in seconds by id, undefined until all are known. */
-export function useLengths(copies: readonly Copy[]): Record<string, number> | undefined {
+export function useLengths(copies: readonly LibraryCopy[]): Record<string, number> | undefined {
   const videos = copies.filter(({ type }) => type === "video");
-  return useAnswer(
+  return useAsync(
     async () =>
       Object.fromEntries(
         await Promise.all(videos.map(async (copy) => [copy.id, copy.seconds ?? (await measure(copy))])),
@@ -175,7 +176,7 @@ export function useLengths(copies: readonly Copy[]): Record<string, number> | un
 
 export interface Library {
   /** The newest come first. */
-  copies?: Copy[];
+  copies?: LibraryCopy[];
   jobs: Job[];
   problem?: unknown;
   reload: () => Promise<void>;
@@ -187,16 +188,19 @@ const none: Job[] = [];
 
 /** Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `news` changes. */
 export function useLibrary(projectId: string, news?: unknown): Library {
-  const copies = useAnswer(
-    async () => (projectId ? latestFirst(await act<Copy[]>("list", { projectId })) : []),
+  const copies = useAsync(
+    async () => (projectId ? latestFirst(await mediaAction<LibraryCopy[]>("list", { projectId })) : []),
     [projectId, news],
   );
-  const jobs = useAnswer(() => (projectId ? act<Job[]>("jobs", { projectId }) : Promise.resolve(none)), [projectId]);
+  const jobs = useAsync(
+    () => (projectId ? mediaAction<Job[]>("jobs", { projectId }) : Promise.resolve(none)),
+    [projectId],
+  );
   const all = useRef(none);
   all.current = jobs.value ?? none;
 
   useEffect(() => {
-    const ends = [
+    const cleanups = [
       listen("quarn:media-progress", (news) => {
         const known = all.current.some(({ id }) => id === news.id);
         if (known && news.status === "working")
@@ -208,7 +212,7 @@ export function useLibrary(projectId: string, news?: unknown): Library {
       listen("quarn:task-progress", ({ status }) => status && void copies.reload()),
       listen("bridge:reconnected", () => (void jobs.reload(), void copies.reload())),
     ];
-    return () => ends.forEach((end) => end());
+    return () => cleanups.forEach((cleanUp) => cleanUp());
   }, [copies.reload, jobs.reload, jobs.set]);
 
   const make = async (order: Order) => {
@@ -229,17 +233,18 @@ export function useLibrary(projectId: string, news?: unknown): Library {
   };
 }
 
-const inOrder = (value: unknown): unknown =>
+const sortMembers = (value: unknown): unknown =>
   value && typeof value === "object" && !Array.isArray(value)
     ? Object.fromEntries(
         Object.entries(value)
           .sort(([left], [right]) => (left < right ? -1 : 1))
-          .map(([name, inner]) => [name, inOrder(inner)]),
+          .map(([name, inner]) => [name, sortMembers(inner)]),
       )
     : value;
-const written = ({ sources, formats, options }: Partial<Order>) => JSON.stringify([sources, formats, inOrder(options)]);
+const orderKey = ({ sources, formats, options }: Partial<Order>) =>
+  JSON.stringify([sources, formats, sortMembers(options)]);
 
-export const isSame = (left: Partial<Order>, right: Partial<Order>) => written(left) === written(right);
+export const isSame = (left: Partial<Order>, right: Partial<Order>) => orderKey(left) === orderKey(right);
 
 /** Returns the latest job for exactly this order. */
-export const jobFor = (jobs: readonly Job[], order: Partial<Order>) => jobs.find((job) => isSame(job, order));
+export const latestJobFor = (jobs: readonly Job[], order: Partial<Order>) => jobs.find((job) => isSame(job, order));

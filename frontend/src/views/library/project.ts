@@ -1,13 +1,13 @@
 import { useCallback, useState } from "react";
 import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { remember, remembered } from "./places";
+import { writeStored, readStored } from "./navigation";
 
 /** Returns the project that is promoted: the last chosen one, or else the first. */
-export function useProject(): [project: string, choose: (id: string) => void] {
+export function usePromotedProject(): [project: string, choose: (id: string) => void] {
   const projects = useWorkspace(({ projects }) => projects);
-  const [chosen, setChosen] = useState(() => remembered("project"));
-  const choose = useCallback((id: string) => (remember("project", id), setChosen(id)), []);
+  const [chosen, setChosen] = useState(() => readStored("project"));
+  const choose = useCallback((id: string) => (writeStored("project", id), setChosen(id)), []);
   return [(projects.find(({ id }) => id === chosen) ?? projects[0])?.id ?? "", choose];
 }
 
@@ -15,7 +15,7 @@ export function useProject(): [project: string, choose: (id: string) => void] {
  * Returns the project for a new file or channel. If there is none, creates one with the name of the business, so that
  * the user needn't know about projects.
  */
-export async function projectFor(chosen: string): Promise<string> {
+export async function ensureProject(chosen: string): Promise<string> {
   // An earlier call may have created it.
   const known = chosen || workspace.get().projects[0]?.id;
   if (known) return known;

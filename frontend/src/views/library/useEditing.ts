@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { type Draft, type Kind, firstDraft, orderOf } from "./draft";
-import { type Copy, type Library, isSame, isWorking, jobFor, useLengths } from "./media";
+import { type LibraryCopy, type Library, isSame, isWorking, latestJobFor, useLengths } from "./media";
 
-const unknown: Record<string, number> = {};
+const noLengths: Record<string, number> = {};
 
 /** Returns the user's choices, and what has been made with exactly these. */
-export function useEditing(kind: Kind, given: Copy[], library: Library) {
+export function useEditing(kind: Kind, given: LibraryCopy[], library: Library) {
   const ids = given.map(({ id }) => id);
   const first = firstDraft(kind, ids);
   // A file that was made opens in its own shape, and is its own result until the user changes something.
@@ -19,11 +19,11 @@ export function useEditing(kind: Kind, given: Copy[], library: Library) {
   const piece = pieces[current] ?? pieces[0]!;
   const draft = { ...chosen, ...chosen.focuses?.[piece.id] };
   const known = useLengths(pieces);
-  const lengths = known ?? unknown;
+  const lengths = known ?? noLengths;
 
   const order = orderOf(kind, chosen, pieces, lengths);
-  const job = known && jobFor(library.jobs, order);
-  const isMade = (copy: Copy) => job?.status === "ready" && job.outputs?.some(({ id }) => id === copy.id);
+  const job = known && latestJobFor(library.jobs, order);
+  const isMade = (copy: LibraryCopy) => job?.status === "ready" && job.outputs?.some(({ id }) => id === copy.id);
   const results =
     made && isSame(order, orderOf(kind, first, pieces, lengths))
       ? [made]

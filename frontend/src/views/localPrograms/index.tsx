@@ -1,16 +1,16 @@
 import { RefreshCw } from "lucide-react";
 import { useState } from "react";
-import { Refusal, call } from "../../bridge/call";
-import { openLink } from "../../bridge/links";
-import { useAnswer } from "../../bridge/useAnswer";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Code } from "../../parts/Code";
-import { Dialog } from "../../parts/Dialog";
-import { Initial } from "../../parts/Initial";
-import { Card, Entry, Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
+import { BackendError, call } from "../../bridge/call";
+import { openLink } from "../../bridge/openLink";
+import { useAsync } from "../../bridge/useAsync";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { Code } from "../../components/Code";
+import { Dialog } from "../../components/Dialog";
+import { Initial } from "../../components/Initial";
+import { Card, CardRow, Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { notify } from "../../components/Toast";
 import { t } from "../../texts";
 
 interface Program {
@@ -39,7 +39,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-const act = (action: string, payload: object) =>
+const toolAction = (action: string, payload: object) =>
   call("local_tools_action", { action, payload: { ...payload, confirmed: true } });
 
 const uses: Record<string, () => string> = {
@@ -61,14 +61,14 @@ function Installation({
   onClose: () => void;
 }) {
   const install = async () => {
-    const { status, inventory } = (await act("install", { toolId: plan.toolId, planId: plan.id })) as {
+    const { status, inventory } = (await toolAction("install", { toolId: plan.toolId, planId: plan.id })) as {
       status: string;
       inventory: Inventory;
     };
     onDone(inventory);
     onClose();
     if (status !== "installer-complete")
-      throw new Refusal(t("{0} wasn't installed.", "{0} se nenainstaloval.", plan.name));
+      throw new BackendError(t("{0} wasn't installed.", "{0} se nenainstaloval.", plan.name));
     notify(t("{0} is installed", "{0} je nainstalovaný", plan.name));
   };
   return (
@@ -82,17 +82,17 @@ function Installation({
         </Button>
       }
     >
-      <Code whole text={plan.details} />
+      <Code showAll text={plan.details} />
     </Dialog>
   );
 }
 
 /** Programs that agents and their tool servers often need, and whether they are installed. */
 export default function LocalPrograms() {
-  const { value, problem, reload, set } = useAnswer(() => act("inspect", {}) as Promise<Inventory>, []);
+  const { value, problem, reload, set } = useAsync(() => toolAction("inspect", {}) as Promise<Inventory>, []);
   const [plan, setPlan] = useState<Plan>();
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return <Working label={t("Looking for programs", "Hledají se programy")} />;
+  if (!value) return <BusyIndicator label={t("Looking for programs", "Hledají se programy")} />;
   return (
     <Page
       title={t("Programs on this computer", "Programy v tomto počítači")}
@@ -101,7 +101,7 @@ export default function LocalPrograms() {
     >
       <Card>
         {value.tools.map((program) => (
-          <Entry
+          <CardRow
             key={program.id}
             leading={<Initial name={program.name} />}
             title={program.name}
@@ -112,7 +112,7 @@ export default function LocalPrograms() {
             ) : value.wingetAvailable ? (
               <Button
                 size="small"
-                onPress={async () => setPlan((await act("preview-install", { toolId: program.id })) as Plan)}
+                onPress={async () => setPlan((await toolAction("preview-install", { toolId: program.id })) as Plan)}
               >
                 {t("Install", "Nainstalovat")}
               </Button>
@@ -121,7 +121,7 @@ export default function LocalPrograms() {
                 {t("Open website", "Otevřít web")}
               </Button>
             )}
-          </Entry>
+          </CardRow>
         ))}
       </Card>
       {plan && <Installation plan={plan} onDone={set} onClose={() => setPlan(undefined)} />}

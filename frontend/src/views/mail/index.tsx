@@ -3,18 +3,18 @@ import { useState } from "react";
 import { call } from "../../bridge/call";
 import { type Mailbox, isMailbox, mailboxOf } from "../../bridge/mailboxes";
 import type { Agent } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { changeAgent, refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { agentOption } from "../../parts/options";
-import { counted, formatMoment, t } from "../../texts";
+import { Avatar } from "../../components/Avatar";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Card, CardRow, Page, Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { agentOption } from "../../components/options";
+import { counted, formatDateTime, t } from "../../texts";
 
 /** An email in the inbox. Without `from`, it can't be read. */
 interface Message {
@@ -30,15 +30,15 @@ declare module "../../bridge/commands" {
   }
 }
 
-const act = (action: string, payload: object) => call("publish_action", { action, payload });
+const mailboxAction = (action: string, payload: object) => call("publish_action", { action, payload });
 
-async function change(action: string, payload: object) {
-  await act(action, payload);
+async function changeMailbox(action: string, payload: object) {
+  await mailboxAction(action, payload);
   await refreshWorkspace();
 }
 
 /** Translates a text of the back end such as "ana · 120 messages, 4 unread". */
-function inWords(account: string): string {
+function accountInWords(account: string): string {
   const [, user, all, unread] = /^(.*) · (\d+) messages, (\d+) unread$/.exec(account) ?? [];
   if (!all) return account;
   const messages = counted(Number(all), ["{0} message", "{0} messages"], ["{0} zpráva", "{0} zprávy", "{0} zpráv"]);
@@ -46,14 +46,14 @@ function inWords(account: string): string {
 }
 
 /** The newest messages as an agent gets them. */
-function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void }) {
-  const { value, problem, reload } = useAnswer(
-    () => act("newestMessages", { id: mailbox.id }) as Promise<Message[]>,
+function InboxPreview({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void }) {
+  const { value, problem, reload } = useAsync(
+    () => mailboxAction("newestMessages", { id: mailbox.id }) as Promise<Message[]>,
     [mailbox.id],
   );
   const titleOf = ({ from, subject }: Message) =>
     from === undefined ? t("can't be read", "nejde přečíst") : subject || t("No subject", "Bez předmětu");
-  const when = ({ date }: Message) => date && formatMoment(Date.parse(date) / 1000);
+  const when = ({ date }: Message) => date && formatDateTime(Date.parse(date) / 1000);
   return (
     <Dialog
       wide
@@ -65,12 +65,12 @@ function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void })
       onClose={onClose}
     >
       {!!problem && <Problem problem={problem} onRetry={reload} />}
-      {!value && !problem && <Working small label={t("Opening…", "Otevírá se…")} />}
+      {!value && !problem && <BusyIndicator small label={t("Opening…", "Otevírá se…")} />}
       {value?.length === 0 && <p>{t("The inbox is empty.", "Doručená pošta je prázdná.")}</p>}
       {!!value?.length && (
         <Card>
           {value.map((message) => (
-            <Entry
+            <CardRow
               key={message.id}
               title={titleOf(message)}
               detail={[message.from, when(message)].filter(Boolean).join(" · ")}
@@ -84,7 +84,7 @@ function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void })
 
 function Remove({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void }) {
   const remove = async () => {
-    await change("deleteChannel", { id: mailbox.id });
+    await changeMailbox("deleteChannel", { id: mailbox.id });
     onClose();
   };
   return (
@@ -107,10 +107,10 @@ function Remove({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void })
   );
 }
 
-function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxes: Mailbox[] }) {
+function UserMailbox({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxes: Mailbox[] }) {
   const { id, name, enabled } = mailbox;
   const agents = useWorkspace(({ agents }) => agents);
-  const state = useAnswer(() => act("testChannel", { id }) as Promise<{ account: string }>, [id]);
+  const state = useAsync(() => mailboxAction("testChannel", { id }) as Promise<{ account: string }>, [id]);
   const [open, setOpen] = useState<"inside" | "remove">();
   const close = () => setOpen(undefined);
 
@@ -120,12 +120,12 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
     changeAgent(agent.id, ({ publishChannels = [] }) => ({
       publishChannels: [...first, ...publishChannels.filter((one) => one !== id)],
     }));
-  const give = (agent: Agent) => save(agent, [id]);
-  const takeBack = (agent: Agent) => save(agent, []);
+  const assignTo = (agent: Agent) => save(agent, [id]);
+  const removeFrom = (agent: Agent) => save(agent, []);
 
   const readers = agents.filter(has);
   const rest = agents.filter((agent) => !has(agent));
-  const reads = (agent: Agent) => {
+  const describeReader = (agent: Agent) => {
     const first = mailboxOf(agent, mailboxes);
     if (!first) return t("Reads nothing while the mailbox is off", "Dokud je schránka vypnutá, nic nečte");
     if (first.id !== id) return t("Reads {0} now", "Teď čte {0}", first.name);
@@ -134,17 +134,17 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
   return (
     <Section
       title={name}
-      lead={state.value ? inWords(state.value.account) : (mailbox.credentials.user ?? "")}
+      lead={state.value ? accountInWords(state.value.account) : (mailbox.credentials.user ?? "")}
       actions={
         <>
           <Button size="small" icon={Eye} onPress={() => setOpen("inside")}>
             {t("What an agent sees", "Co vidí agent")}
           </Button>
           <Toggle
-            quiet
+            hideLabel
             label={t("Let agents use {0}", "Agenti smějí používat {0}", name)}
             checked={enabled}
-            onChange={(enabled) => change("saveChannel", { value: { ...mailbox, enabled } })}
+            onChange={(enabled) => changeMailbox("saveChannel", { value: { ...mailbox, enabled } })}
           />
           <Menu
             placement="bottom-end"
@@ -158,18 +158,23 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
       {!!state.problem && <Problem problem={state.problem} onRetry={state.reload} />}
       <Card>
         {readers.map((agent) => (
-          <Entry key={agent.id} leading={<Avatar face={agent.avatar} />} title={agent.name} detail={reads(agent)}>
+          <CardRow
+            key={agent.id}
+            leading={<Avatar face={agent.avatar} />}
+            title={agent.name}
+            detail={describeReader(agent)}
+          >
             <Button
               size="small"
               aria-label={t("Take {0} back from {1}", "Vzít {0} zpět od: {1}", name, agent.name)}
-              onPress={() => takeBack(agent)}
+              onPress={() => removeFrom(agent)}
             >
               {t("Withdraw", "Vzít zpět")}
             </Button>
-          </Entry>
+          </CardRow>
         ))}
         {rest.length > 0 && (
-          <Entry
+          <CardRow
             title={
               readers.length
                 ? t("Another agent", "Další agent")
@@ -178,16 +183,16 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
           >
             <Menu
               placement="bottom-end"
-              items={rest.map((agent) => ({ ...agentOption(agent), onChoose: () => give(agent) }))}
+              items={rest.map((agent) => ({ ...agentOption(agent), onChoose: () => assignTo(agent) }))}
             >
               <Button size="small" icon={UserPlus}>
                 {t("Give it to an agent", "Dát agentovi")}
               </Button>
             </Menu>
-          </Entry>
+          </CardRow>
         )}
       </Card>
-      {open === "inside" && <Inside mailbox={mailbox} onClose={close} />}
+      {open === "inside" && <InboxPreview mailbox={mailbox} onClose={close} />}
       {open === "remove" && <Remove mailbox={mailbox} onClose={close} />}
     </Section>
   );
@@ -199,12 +204,12 @@ export default function Mail() {
   const mailboxes = settings.filter(isMailbox);
   if (mailboxes.length === 0)
     return (
-      <Empty title={t("No mailbox here", "Žádná schránka")}>
+      <EmptyState title={t("No mailbox here", "Žádná schránka")}>
         {t(
           "Mailboxes that come with a workspace appear here.",
           "Tady najdete schránky, které s sebou přinese pracovní prostor.",
         )}
-      </Empty>
+      </EmptyState>
     );
   return (
     <Page
@@ -215,7 +220,7 @@ export default function Mail() {
       )}
     >
       {mailboxes.map((mailbox) => (
-        <MailboxOfThePerson key={mailbox.id} mailbox={mailbox} mailboxes={mailboxes} />
+        <UserMailbox key={mailbox.id} mailbox={mailbox} mailboxes={mailboxes} />
       ))}
     </Page>
   );

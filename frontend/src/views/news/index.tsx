@@ -1,20 +1,20 @@
 import { Newspaper, Plus } from "lucide-react";
 import { useState } from "react";
 import { type Task, latestFirst } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { address } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Markdown } from "../../parts/Markdown";
-import { Select } from "../../parts/Menu";
-import { Card, Page, Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { formatMoment, t } from "../../texts";
-import { WhyNothing, openSchedule, runNow } from "../schedules";
-import { Look } from "../schedules/Feeds";
-import { lookAtFeeds } from "../schedules/feeds";
-import { type Schedule, isOpen, isSchedule, whenInWords } from "../schedules/schedules";
+import { linkTo } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Markdown } from "../../components/Markdown";
+import { Select } from "../../components/Menu";
+import { Card, Page, Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { formatDateTime, t } from "../../texts";
+import { MissingResultNote, openSchedule, runNow } from "../schedules";
+import { FeedResult } from "../schedules/Feeds";
+import { testFeeds } from "../schedules/feedTest";
+import { type Schedule, isUnfinished, isSchedule, whenInWords } from "../schedules/schedules";
 import css from "../schedules/schedules.module.css";
 
 /** The latest briefing, or an earlier one that the user selects. */
@@ -22,7 +22,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
   const [chosen, choose] = useState<string>();
   const working = useWorkspace(({ tasks }) => {
     const task = tasks[schedule.lastTaskId ?? ""];
-    return isOpen(task) && task?.status !== "waiting-approval";
+    return isUnfinished(task) && task?.status !== "waiting-approval";
   });
   const { id, conversationId, earlierChats, lastTaskId } = schedule;
   // After the user has asked about a briefing, the next one is in another chat.
@@ -32,19 +32,19 @@ function Briefings({ schedule }: { schedule: Schedule }) {
       .filter(Boolean)
       .join();
   });
-  const runs = useAnswer(async () => {
+  const runs = useAsync(async () => {
     const all = chats ? chats.split(",").map((chat) => workspaceCall("runsOfConversation", { id: chat })) : [];
     const isBriefing = ({ status, scheduleId }: Task) => status === "completed" && scheduleId === id;
     return latestFirst((await Promise.all(all)).flat().filter(isBriefing));
   }, [chats, lastTaskId, working]);
   const shown = runs.value?.find(({ id }) => id === chosen) ?? runs.value?.[0];
-  const whole = useAnswer(
+  const whole = useAsync(
     async () => (shown ? await workspaceCall("task", { id: shown.id, trimmed: true }) : undefined),
     [shown?.id],
   );
   if (runs.problem !== undefined) return <Problem problem={runs.problem} onRetry={runs.reload} />;
-  if (working) return <Working small label={t("Choosing today's news…", "Vybírají se dnešní zprávy…")} />;
-  if (!runs.value) return <Working small label={t("Loading…", "Načítá se…")} />;
+  if (working) return <BusyIndicator small label={t("Choosing today's news…", "Vybírají se dnešní zprávy…")} />;
+  if (!runs.value) return <BusyIndicator small label={t("Loading…", "Načítá se…")} />;
   if (!shown)
     return (
       <p>
@@ -61,7 +61,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
           <Select
             label={t("Briefing", "Přehled")}
             value={shown.id}
-            options={runs.value.map(({ id, createdAt }) => ({ value: id, label: formatMoment(createdAt) }))}
+            options={runs.value.map(({ id, createdAt }) => ({ value: id, label: formatDateTime(createdAt) }))}
             onChange={choose}
           />
         </div>
@@ -74,20 +74,20 @@ function Briefings({ schedule }: { schedule: Schedule }) {
 
 /** Current content of each source. Loaded only when the user opens it. */
 function Sources({ feeds }: { feeds: string[] }) {
-  const { value, problem } = useAnswer(() => lookAtFeeds(feeds), [feeds.join("\n")]);
+  const { value, problem } = useAsync(() => testFeeds(feeds), [feeds.join("\n")]);
   if (problem !== undefined) return <Problem problem={problem} />;
-  if (!value) return <Working small label={t("Reading the sources…", "Čtou se zdroje…")} />;
+  if (!value) return <BusyIndicator small label={t("Reading the sources…", "Čtou se zdroje…")} />;
   return (
     <ul role="list" className={css.looks}>
-      {value.map((look) => (
-        <Look key={look.address} look={look} />
+      {value.map((result) => (
+        <FeedResult key={result.address} result={result} />
       ))}
     </ul>
   );
 }
 
-function Digest({ schedule }: { schedule: Schedule }) {
-  const [looking, look] = useState(false);
+function BriefingSchedule({ schedule }: { schedule: Schedule }) {
+  const [showsSources, setShowsSources] = useState(false);
   const feeds = schedule.newsFeeds ?? [];
   return (
     <Section
@@ -95,20 +95,20 @@ function Digest({ schedule }: { schedule: Schedule }) {
       lead={whenInWords(schedule)}
       actions={
         <>
-          <a href={address("catalog", "scheduled", schedule.id)}>{t("Edit", "Upravit")}</a>
+          <a href={linkTo("catalog", "scheduled", schedule.id)}>{t("Edit", "Upravit")}</a>
           <Button size="small" icon={Newspaper} onPress={() => runNow(schedule)}>
             {t("Get the news now", "Připravit zprávy teď")}
           </Button>
         </>
       }
     >
-      <WhyNothing schedule={schedule} />
+      <MissingResultNote schedule={schedule} />
       {/* The key makes a new briefing replace an earlier one that the user has selected. */}
       <Briefings key={schedule.lastTaskId} schedule={schedule} />
       <Card>
-        <details onToggle={({ currentTarget }) => currentTarget.open && look(true)}>
+        <details onToggle={({ currentTarget }) => currentTarget.open && setShowsSources(true)}>
           <summary>{t("Sources: {0}", "Zdroje: {0}", feeds.length)}</summary>
-          {looking && <Sources feeds={feeds} />}
+          {showsSources && <Sources feeds={feeds} />}
         </details>
       </Card>
     </Section>
@@ -124,18 +124,18 @@ export default function News() {
   );
   if (schedules.length === 0) {
     return (
-      <Empty title={t("No briefing yet", "Zatím žádný přehled")} action={add}>
+      <EmptyState title={t("No briefing yet", "Zatím žádný přehled")} action={add}>
         {t(
           "Add the sources you trust. Tavrel reads them, and an agent tells you what matters.",
           "Zadejte zdroje, kterým věříte. Tavrel je přečte a agent vám řekne, na čem záleží.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return (
     <Page title={t("News", "Zprávy")} actions={add}>
       {schedules.map((schedule) => (
-        <Digest key={schedule.id} schedule={schedule} />
+        <BriefingSchedule key={schedule.id} schedule={schedule} />
       ))}
     </Page>
   );

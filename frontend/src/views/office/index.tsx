@@ -3,14 +3,14 @@ import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { call } from "../../bridge/call";
 import type { Agent, Task } from "../../bridge/records";
 import { chatOf, isShown } from "../../bridge/runs";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWaitingRuns } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
+import { linkTo, navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
 import { t } from "../../texts";
-import { useAbout } from "../work/useAbout";
+import { useRunTitle } from "../work/useRunTitle";
 import css from "./office.module.css";
 import { Room, type Seat, type Spot } from "./room";
 
@@ -31,13 +31,13 @@ const useTheme = () =>
     () => document.documentElement.dataset.theme,
   );
 
-interface Person extends Seat {
+interface SeatedAgent extends Seat {
   agent: Agent;
   task: Task | undefined;
 }
 
 /** Returns all agents with their state and run. A run that waits for the user takes precedence. */
-function usePeople(): Person[] {
+function useSeatedAgents(): SeatedAgent[] {
   const agents = useWorkspace(({ agents }) => agents);
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter(isShown));
   const waiting = useWaitingRuns();
@@ -51,16 +51,16 @@ function usePeople(): Person[] {
 }
 
 interface NameProps {
-  person: Person;
-  about: ReturnType<typeof useAbout>;
+  seatedAgent: SeatedAgent;
+  about: ReturnType<typeof useRunTitle>;
   spot: Spot;
 }
 
-function Name({ person: { agent, state, task }, about, spot }: NameProps) {
-  const way = task ? address("chat", chatOf(task)) : address("chat", "new", agent.id);
+function NameTag({ seatedAgent: { agent, state, task }, about, spot }: NameProps) {
+  const url = task ? linkTo("chat", chatOf(task)) : linkTo("chat", "new", agent.id);
   return (
     <li style={{ left: spot.left, top: spot.top, width: spot.width }}>
-      <a href={way} data-state={state}>
+      <a href={url} data-state={state}>
         <strong>{agent.name}</strong>
         {task && <small>{state === "waiting" ? t("Waiting for you", "Čeká na vás") : about(task)}</small>}
       </a>
@@ -69,15 +69,15 @@ function Name({ person: { agent, state, task }, about, spot }: NameProps) {
 }
 
 /** The agents at their desks, with links to what they are working on. */
-function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
+function Desks({ seatedAgents, hasCard }: { seatedAgents: SeatedAgent[]; hasCard: boolean }) {
   const page = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const room = useRef<Room>(undefined);
   const [size, setSize] = useState({ width: 0, height: 0 });
-  const [seen, setSeen] = useState<{ height: number; spots: Spot[] }>({ height: 0, spots: [] });
+  const [layout, setLayout] = useState<{ height: number; spots: Spot[] }>({ height: 0, spots: [] });
   const [isFlat, setFlat] = useState(false);
   const theme = useTheme();
-  const about = useAbout();
+  const about = useRunTitle();
 
   useEffect(() => {
     try {
@@ -96,33 +96,33 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
     };
   }, [hasCard]);
 
-  const seats = JSON.stringify(people.map(({ id, face, state }) => ({ id, face, state })));
+  const seats = JSON.stringify(seatedAgents.map(({ id, face, state }) => ({ id, face, state })));
   useEffect(() => {
-    if (size.width > 0) void room.current?.show(JSON.parse(seats), size.width, size.height).then(setSeen);
+    if (size.width > 0) void room.current?.show(JSON.parse(seats), size.width, size.height).then(setLayout);
   }, [seats, size.width, size.height, theme]);
 
   if (isFlat) {
     return (
-      <Empty
+      <EmptyState
         title={t("The office can't be shown here", "Kancelář tu nejde zobrazit")}
-        action={<Button onPress={() => go("agents")}>{t("Show the list", "Zobrazit seznam")}</Button>}
+        action={<Button onPress={() => navigate("agents")}>{t("Show the list", "Zobrazit seznam")}</Button>}
       >
         {t("This computer can't draw 3D pictures.", "Tento počítač neumí zobrazit 3D.")}
-      </Empty>
+      </EmptyState>
     );
   }
   return (
     <div ref={page} className={css.office}>
       <h1 className="only-spoken">{t("Office", "Kancelář")}</h1>
-      <div style={{ height: seen.height }}>
-        <canvas ref={canvas} style={{ width: size.width, height: seen.height }} aria-hidden="true" />
+      <div style={{ height: layout.height }}>
+        <canvas ref={canvas} style={{ width: size.width, height: layout.height }} aria-hidden="true" />
         <ul role="list" aria-label={t("Office", "Kancelář")}>
-          {people.map((person, index) => (
-            <Name
-              key={person.id}
-              person={person}
+          {seatedAgents.map((seatedAgent, index) => (
+            <NameTag
+              key={seatedAgent.id}
+              seatedAgent={seatedAgent}
               about={about}
-              spot={seen.spots[index] ?? { left: 0, top: 0, width: 0 }}
+              spot={layout.spots[index] ?? { left: 0, top: 0, width: 0 }}
             />
           ))}
         </ul>
@@ -132,14 +132,14 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
 }
 
 export default function Office() {
-  const people = usePeople();
-  const card = useAnswer(() => call("has_graphics_card"), []);
-  if (people.length === 0) {
+  const seatedAgents = useSeatedAgents();
+  const card = useAsync(() => call("has_graphics_card"), []);
+  if (seatedAgents.length === 0) {
     return (
-      <Empty
+      <EmptyState
         title={t("The office is still empty", "V kanceláři zatím nikdo není")}
         action={
-          <Button icon={Plus} tone="main" onPress={() => go("agents", "gallery")}>
+          <Button icon={Plus} tone="main" onPress={() => navigate("agents", "gallery")}>
             {t("Hire somebody", "Najmout někoho")}
           </Button>
         }
@@ -148,10 +148,10 @@ export default function Office() {
           "Each agent gets a desk here, and you see who works on what.",
           "Každý agent tu dostane stůl a vy vidíte, kdo na čem pracuje.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return card.value === undefined && card.problem === undefined ? null : (
-    <Desks people={people} hasCard={card.value ?? false} />
+    <Desks seatedAgents={seatedAgents} hasCard={card.value ?? false} />
   );
 }

@@ -1,14 +1,14 @@
 import { Vector3 } from "three";
 
 export const pitch = 0.62;
-const fromTheRight = 0.26;
+const sideYaw = 0.26;
 
 export const widthOfDesk = 3.3;
 /** Seen from the front, a row hides more of the next one. */
 const depthOfDesk = (yaw: number) => (yaw === 0 ? 5.9 : 5.4);
 const heightOfWall = 2.7;
-const smallest = 44;
-const largest = 92;
+const minScale = 44;
+const maxScale = 92;
 
 export interface Plan {
   /** Size of the picture in pixels. */
@@ -20,11 +20,11 @@ export interface Plan {
   yaw: number;
   room: { width: number; depth: number };
   /** The point in the middle of the picture. */
-  centre: Vector3;
-  placeOf: (index: number) => Vector3;
+  center: Vector3;
+  seatPosition: (index: number) => Vector3;
 }
 
-function roomFor(people: number, columns: number, yaw: number) {
+function measureRoom(people: number, columns: number, yaw: number) {
   const rows = Math.max(1, Math.ceil(people / columns));
   const width = columns * widthOfDesk + 1.8;
   const depth = rows * depthOfDesk(yaw);
@@ -42,15 +42,15 @@ function roomFor(people: number, columns: number, yaw: number) {
  * Plans the room as large as it fits. If the agents became too small to recognize, the room is seen from the front and
  * is higher than the page.
  */
-export function planOf(people: number, width: number, height: number): Plan {
-  const scaleOf = ({ wide, high }: ReturnType<typeof roomFor>) => Math.min(largest, width / wide, height / high);
-  const whole = Array.from({ length: Math.max(1, people) }, (_, index) => roomFor(people, index + 1, fromTheRight));
+export function planRoom(people: number, width: number, height: number): Plan {
+  const scaleOf = ({ wide, high }: ReturnType<typeof measureRoom>) => Math.min(maxScale, width / wide, height / high);
+  const whole = Array.from({ length: Math.max(1, people) }, (_, index) => measureRoom(people, index + 1, sideYaw));
   const best = whole.reduce((one, other) => (scaleOf(other) > scaleOf(one) ? other : one));
-  const isCrowded = scaleOf(best) < smallest;
-  const most = Math.max(1, Math.floor((width / smallest - 2.8) / widthOfDesk));
-  const chosen = isCrowded ? roomFor(people, Math.min(most, people), 0) : best;
-  const scale = isCrowded ? Math.min(largest, width / chosen.wide) : scaleOf(best);
-  const yaw = isCrowded ? 0 : fromTheRight;
+  const isCrowded = scaleOf(best) < minScale;
+  const maxColumns = Math.max(1, Math.floor((width / minScale - 2.8) / widthOfDesk));
+  const chosen = isCrowded ? measureRoom(people, Math.min(maxColumns, people), 0) : best;
+  const scale = isCrowded ? Math.min(maxScale, width / chosen.wide) : scaleOf(best);
+  const yaw = isCrowded ? 0 : sideYaw;
   const { columns, rows } = chosen;
   return {
     width,
@@ -58,8 +58,8 @@ export function planOf(people: number, width: number, height: number): Plan {
     scale,
     yaw,
     room: chosen.room,
-    centre: new Vector3(0, heightOfWall / 2, 0),
-    placeOf: (index) =>
+    center: new Vector3(0, heightOfWall / 2, 0),
+    seatPosition: (index) =>
       new Vector3(
         ((index % columns) - (columns - 1) / 2) * widthOfDesk,
         0,

@@ -1,14 +1,14 @@
 import { CanvasTexture, type Texture } from "three";
-import { isPicture } from "../../parts/Avatar";
-import { faceFile } from "../../parts/faces";
+import { isPictureUrl } from "../../components/Avatar";
+import { faceFile } from "../../components/faces";
 
 const size = 256;
-const known = new Map<string, Promise<Texture>>();
+const portraits = new Map<string, Promise<Texture>>();
 
-async function paint(face: string | undefined): Promise<Texture> {
+async function renderPortrait(face: string | undefined): Promise<Texture> {
   const picture = new Image();
   const drawing = faceFile(face, false).replace("<svg ", `<svg width="${size}" height="${size}" `);
-  picture.src = face && isPicture(face) ? face : `data:image/svg+xml,${encodeURIComponent(drawing)}`;
+  picture.src = face && isPictureUrl(face) ? face : `data:image/svg+xml,${encodeURIComponent(drawing)}`;
   const canvas = Object.assign(document.createElement("canvas"), { width: size, height: size });
   // If a picture can't be decoded, only its own figure has no face.
   await picture.decode().then(
@@ -25,7 +25,7 @@ async function paint(face: string | undefined): Promise<Texture> {
 /** Returns the face of an agent's figure as a texture. */
 export function portraitOf(face: string | undefined): Promise<Texture> {
   const name = face ?? "";
-  const portrait = known.get(name) ?? paint(face);
-  known.set(name, portrait);
+  const portrait = portraits.get(name) ?? renderPortrait(face);
+  portraits.set(name, portrait);
   return portrait;
 }

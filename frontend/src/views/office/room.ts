@@ -14,12 +14,12 @@ import {
   Vector3,
   WebGLRenderer,
 } from "three";
-import { accentOf } from "../../parts/faces";
-import { deep } from "../../parts/faces/strokes";
+import { accentOf } from "../../components/faces";
+import { deep } from "../../components/faces/strokes";
 import {
   type Figure,
   type Palette,
-  at,
+  placeAt,
   block,
   chair,
   desk,
@@ -27,11 +27,11 @@ import {
   laptop,
   plant,
   question,
-  shade,
+  softShadow,
   walls,
 } from "./furniture";
 import { portraitOf } from "./portraits";
-import { type Plan, pitch, planOf, widthOfDesk } from "./plan";
+import { type Plan, pitch, planRoom, widthOfDesk } from "./plan";
 
 export interface Seat {
   id: string;
@@ -48,7 +48,7 @@ export interface Spot {
 
 const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(`--${name}`).trim();
 
-function paletteNow(): Palette {
+function currentPalette(): Palette {
   const isDark = getComputedStyle(document.documentElement).colorScheme === "dark";
   return {
     floor: isDark ? "#4a4038" : "#ecd9bd",
@@ -63,9 +63,9 @@ function paletteNow(): Palette {
   };
 }
 
-interface Working {
+interface AnimatedFigure {
   figure: Figure;
-  place: Vector3;
+  position: Vector3;
 }
 
 /** Draws the room on a canvas. Redraws only what has changed, and nothing while the window is hidden. */
@@ -79,8 +79,8 @@ export class Room {
   readonly #camera = new OrthographicCamera();
   readonly #rate: number;
   #scene = new Scene();
-  #plan: Plan = planOf(1, 1, 1);
-  #working: Working[] = [];
+  #plan: Plan = planRoom(1, 1, 1);
+  #working: AnimatedFigure[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
   #shown = 0;
@@ -101,7 +101,7 @@ export class Room {
   /** Furnishes the room for these agents. Returns the height that it takes and the positions of their names. */
   async show(seats: Seat[], width: number, height: number): Promise<{ height: number; spots: Spot[] }> {
     const turn = ++this.#shown;
-    const plan = planOf(seats.length, width, height);
+    const plan = planRoom(seats.length, width, height);
     const portraits = await Promise.all(seats.map(({ face }) => portraitOf(face)));
     if (this.#isClosed || turn !== this.#shown) return { height: plan.height, spots: [] };
     this.#plan = plan;
@@ -124,7 +124,7 @@ export class Room {
   }
 
   #furnish(seats: Seat[], portraits: Texture[]) {
-    const palette = paletteNow();
+    const palette = currentPalette();
     const { room } = this.#plan;
     const light = new DirectionalLight("#fff3dd", 2.1);
     light.position.set(5, 9, 6);
@@ -135,21 +135,21 @@ export class Room {
   }
 
   #seat(palette: Palette, { face, state }: Seat, index: number, portrait: Texture) {
-    const { yaw, placeOf } = this.#plan;
-    const place = placeOf(index);
+    const { yaw, seatPosition } = this.#plan;
+    const position = seatPosition(index);
     const somebody = figure(portrait, deep(accentOf(face), 0.22), yaw);
     const things: Group[] = [
       desk(palette, index),
       laptop(palette, state === "working"),
-      at(chair(palette), [0, 0, -0.95]),
-      at(somebody.whole, [0, 0, -0.85]),
+      placeAt(chair(palette), [0, 0, -0.95]),
+      placeAt(somebody.whole, [0, 0, -0.85]),
     ];
-    if (state === "waiting") things.push(at(question(palette, yaw), [0.72, 2.75, -0.7]));
+    if (state === "waiting") things.push(placeAt(question(palette, yaw), [0.72, 2.75, -0.7]));
     for (const thing of things) {
-      thing.position.add(place);
+      thing.position.add(position);
       this.#scene.add(thing);
     }
-    if (state === "working") this.#working.push({ figure: somebody, place });
+    if (state === "working") this.#working.push({ figure: somebody, position });
   }
 
   #decorate(palette: Palette) {
@@ -158,7 +158,8 @@ export class Room {
       [-width / 2 + 0.6, 0, -depth / 2 + 0.6],
       [width / 2 - 0.6, 0, -depth / 2 + 0.6],
     ] as const;
-    for (const [x, y, z] of corners) this.#scene.add(shade(1.5, 1.5, [x, 0.02, z]), at(plant(palette, 1.7), [x, y, z]));
+    for (const [x, y, z] of corners)
+      this.#scene.add(softShadow(1.5, 1.5, [x, 0.02, z]), placeAt(plant(palette, 1.7), [x, y, z]));
     this.#scene.add(
       block([0.1, 0.8, 1.2], palette.woodDeep, [-width / 2 + 0.04, 1.7, 0], 0.03),
       block([0.1, 0.64, 1.04], palette.agent, [-width / 2 + 0.06, 1.7, 0], 0.02),
@@ -172,13 +173,13 @@ export class Room {
     map.colorSpace = SRGBColorSpace;
     const rug = new Mesh(new PlaneGeometry(size, size), new MeshBasicMaterial({ map, transparent: true }));
     rug.rotation.x = -Math.PI / 2;
-    this.#scene.add(at(rug, [0, 0.012, 0]));
+    this.#scene.add(placeAt(rug, [0, 0.012, 0]));
   }
 
   #aim() {
-    const { scale, width, height, centre, yaw } = this.#plan;
+    const { scale, width, height, center, yaw } = this.#plan;
     this.#camera.rotation.set(-pitch, yaw, 0, "YXZ");
-    const middle = new Vector3(0, 0, 40).applyEuler(this.#camera.rotation).add(centre);
+    const middle = new Vector3(0, 0, 40).applyEuler(this.#camera.rotation).add(center);
     this.#camera.position.copy(middle);
     this.#camera.left = -width / 2 / scale;
     this.#camera.right = width / 2 / scale;
@@ -197,7 +198,7 @@ export class Room {
   }
 
   #spotOf(index: number): Spot {
-    const { x, y } = this.#onPage(this.#plan.placeOf(index).add(new Vector3(0, 0.9, 0.5)));
+    const { x, y } = this.#onPage(this.#plan.seatPosition(index).add(new Vector3(0, 0.9, 0.5)));
     return { left: x, top: y, width: widthOfDesk * this.#plan.scale * 0.86 };
   }
 
@@ -208,7 +209,7 @@ export class Room {
   }
 
   /** Draws only the part of the picture in which a figure moves. */
-  #drawAround({ place }: Working) {
+  #drawAround({ position: place }: AnimatedFigure) {
     const { scale } = this.#plan;
     const { x, y } = this.#onPage(place.clone().add(new Vector3(0, 1.75, -0.85)));
     const width = Math.ceil(1.62 * scale);

@@ -1,39 +1,39 @@
 import { KeyRound, MoreHorizontal, Plus, Smartphone, Tablet } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry, Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
-import { t, useMinute } from "../../texts";
-import { useConnect } from "./Connect";
+import { useAsync } from "../../bridge/useAsync";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Card, CardRow, Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { notify } from "../../components/Toast";
+import { t, useMinuteTick } from "../../texts";
+import { usePairingDialog } from "./PairingDialog";
 import css from "./phone.module.css";
 import {
   type Access,
   type Phone,
-  connectAgain,
+  reconnectRelay,
   factsOf,
-  forgetAll,
+  resetKeys,
   kindOf,
-  letIn,
+  setAccess,
   loadAccess,
-  shutOut,
+  revokePhone,
 } from "./phones";
 
 function PhoneLine({ phone, onChange }: { phone: Phone; onChange: () => Promise<unknown> }) {
   const kind = kindOf(phone);
   // No confirmation: a user who has lost a phone is in a hurry, and connecting it again takes ten seconds.
   const remove = async () => {
-    await shutOut(phone.id);
+    await revokePhone(phone.id);
     await onChange();
     notify(t("{0} can't get in any more", "{0} se už nedostane dovnitř", kind));
   };
   return (
-    <Entry
+    <CardRow
       leading={
         <span className={css.sign}>{kind === "iPad" ? <Tablet aria-hidden /> : <Smartphone aria-hidden />}</span>
       }
@@ -43,11 +43,11 @@ function PhoneLine({ phone, onChange }: { phone: Phone; onChange: () => Promise<
       <Button size="small" onPress={remove}>
         {t("Remove", "Odebrat")}
       </Button>
-    </Entry>
+    </CardRow>
   );
 }
 
-function NewKeys({ access, onClose }: { access: Access; onClose: () => Promise<unknown> }) {
+function NewKeysDialog({ access, onClose }: { access: Access; onClose: () => Promise<unknown> }) {
   return (
     <Dialog
       title={t("New keys for every phone?", "Nové klíče pro všechny telefony?")}
@@ -59,7 +59,7 @@ function NewKeys({ access, onClose }: { access: Access; onClose: () => Promise<u
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={() => forgetAll(access).then(onClose)}>
+          <Button tone="danger" onPress={() => resetKeys(access).then(onClose)}>
             {t("Make new keys", "Vytvořit nové klíče")}
           </Button>
         </>
@@ -68,21 +68,21 @@ function NewKeys({ access, onClose }: { access: Access; onClose: () => Promise<u
   );
 }
 
-interface TroubleProps {
+interface ConnectionProblemProps {
   access: Access;
   problem: unknown;
-  onAgain: () => Promise<unknown>;
+  onRetry: () => Promise<unknown>;
 }
 
 /** Explains why phones can't connect, and offers a way to solve it. */
-function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps) {
+function ConnectionProblem({ access: { enabled, relay }, problem, onRetry }: ConnectionProblemProps) {
   if (problem !== undefined) {
     const isTaken = /\bPort \d+ is in use/.test(String(problem));
-    const another = () => letIn(true, 20_000 + Math.floor(Math.random() * 20_000)).then(onAgain);
+    const tryOtherPort = () => setAccess(true, 20_000 + Math.floor(Math.random() * 20_000)).then(onRetry);
     return isTaken ? (
-      <Problem problem={problem} retry={t("Try another way", "Zkusit to jinudy")} onRetry={another} />
+      <Problem problem={problem} retry={t("Try another way", "Zkusit to jinudy")} onRetry={tryOtherPort} />
     ) : (
-      <Problem problem={problem} onRetry={onAgain} />
+      <Problem problem={problem} onRetry={onRetry} />
     );
   }
   if (!enabled || !relay?.enabled || relay.status.connected || !relay.status.error) return null;
@@ -92,7 +92,7 @@ function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps)
         "Tavrel's connection can't be reached, so phones don't get through. Is this computer online?",
         "Spojení Tavrelu není dostupné, takže se telefony nedostanou dál. Je počítač připojený k internetu?",
       )}
-      onRetry={() => connectAgain().then(onAgain)}
+      onRetry={() => reconnectRelay().then(onRetry)}
     />
   );
 }
@@ -103,9 +103,9 @@ interface PhonesProps {
 }
 
 function Phones({ access, reload }: PhonesProps) {
-  const [makesKeys, setMakesKeys] = useState(false);
+  const [showsNewKeys, setShowsNewKeys] = useState(false);
   const [problem, setProblem] = useState<unknown>();
-  const connect = useConnect({ access, onDone: reload });
+  const connect = usePairingDialog({ access, onDone: reload });
   const { enabled, devices } = access;
   const button = (
     <Button tone="main" icon={Plus} onPress={connect.begin}>
@@ -114,30 +114,30 @@ function Phones({ access, reload }: PhonesProps) {
   );
   const again = async () => {
     setProblem(undefined);
-    connect.forget();
+    connect.clearProblem();
     await reload();
   };
-  const trouble = (
-    <Trouble
+  const connectionProblem = (
+    <ConnectionProblem
       access={access}
       problem={connect.problem ?? problem ?? access.problem ?? undefined}
-      onAgain={connect.problem === undefined ? again : connect.begin}
+      onRetry={connect.problem === undefined ? again : connect.begin}
     />
   );
   if (devices.length === 0)
     return (
       <div className={css.first}>
-        <Empty title={t("Your agents, in your pocket", "Vaši agenti v kapse")} action={button}>
+        <EmptyState title={t("Your agents, in your pocket", "Vaši agenti v kapse")} action={button}>
           {t(
             "See what they do, answer them and give them work from anywhere. Only phones that you connect here get in.",
             "Sledujte, co dělají, odpovídejte jim a zadávejte práci odkudkoli. Dovnitř se dostanou jen telefony, které tu připojíte.",
           )}
-        </Empty>
-        {connect.problem !== undefined && <div className={css.trouble}>{trouble}</div>}
+        </EmptyState>
+        {connect.problem !== undefined && <div className={css.trouble}>{connectionProblem}</div>}
         {connect.dialog}
       </div>
     );
-  const lastFirst = [...devices].sort((left, right) => (right.lastSeen ?? 0) - (left.lastSeen ?? 0));
+  const byLastSeen = [...devices].sort((left, right) => (right.lastSeen ?? 0) - (left.lastSeen ?? 0));
   return (
     <Page
       title={t("Phone", "Telefon")}
@@ -148,9 +148,9 @@ function Phones({ access, reload }: PhonesProps) {
       actions={enabled && button}
     >
       <div className={css.phones}>
-        {trouble}
+        {connectionProblem}
         <Card>
-          <Entry
+          <CardRow
             title={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
             detail={
               enabled
@@ -162,10 +162,10 @@ function Phones({ access, reload }: PhonesProps) {
             }
           >
             <Toggle
-              quiet
+              hideLabel
               label={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
               checked={enabled}
-              onChange={(on) => letIn(on).then(again, setProblem)}
+              onChange={(on) => setAccess(on).then(again, setProblem)}
             />
             <Menu
               placement="bottom-end"
@@ -173,7 +173,7 @@ function Phones({ access, reload }: PhonesProps) {
                 {
                   label: t("New keys: every phone has to connect again", "Nové klíče: každý telefon se připojí znovu"),
                   icon: KeyRound,
-                  onChoose: () => setMakesKeys(true),
+                  onChoose: () => setShowsNewKeys(true),
                 },
               ]}
             >
@@ -182,13 +182,13 @@ function Phones({ access, reload }: PhonesProps) {
                 label={t("More for {0}", "Další možnosti: {0}", t("Phone", "Telefon"))}
               />
             </Menu>
-          </Entry>
-          {lastFirst.map((phone) => (
+          </CardRow>
+          {byLastSeen.map((phone) => (
             <PhoneLine key={phone.id} phone={phone} onChange={reload} />
           ))}
         </Card>
       </div>
-      {makesKeys && <NewKeys access={access} onClose={() => reload().then(() => setMakesKeys(false))} />}
+      {showsNewKeys && <NewKeysDialog access={access} onClose={() => reload().then(() => setShowsNewKeys(false))} />}
       {connect.dialog}
     </Page>
   );
@@ -196,8 +196,8 @@ function Phones({ access, reload }: PhonesProps) {
 
 /** The phones that can connect to this computer. */
 export default function PhonePage() {
-  useMinute();
-  const { value, problem, reload } = useAnswer(loadAccess, []);
+  useMinuteTick();
+  const { value, problem, reload } = useAsync(loadAccess, []);
   // Phones can connect and disconnect while the page is open.
   useEffect(() => {
     const timer = setInterval(() => void reload(), 15_000);
@@ -205,7 +205,7 @@ export default function PhonePage() {
   }, []);
   if (value) return <Phones access={value} reload={reload} />;
   return problem === undefined ? (
-    <Working label={t("Looking for your phones…", "Hledají se vaše telefony…")} />
+    <BusyIndicator label={t("Looking for your phones…", "Hledají se vaše telefony…")} />
   ) : (
     <Problem problem={problem} onRetry={reload} />
   );

@@ -10,7 +10,7 @@ export interface Phone {
 }
 
 /** Tavrel's own connection, or Tailscale, which the user has set up on both devices. */
-export type Way = "relay" | "tailscale";
+export type PhoneConnection = "relay" | "tailscale";
 
 export interface Access {
   enabled: boolean;
@@ -33,28 +33,28 @@ export interface PairingCode {
   certificates?: boolean;
 }
 
-const act = <Answer>(action: string, payload: object = {}) =>
+const phoneAction = <Answer>(action: string, payload: object = {}) =>
   call("mobile_action", { action, payload }) as Promise<Answer>;
 
-export const loadAccess = () => act<Access>("status");
-export const letIn = (on: boolean, port?: number) => act("enable", { on, port });
-export const shutOut = (id: string) => act("revoke", { id });
-export const connectAgain = () => act("relay", { on: true });
+export const loadAccess = () => phoneAction<Access>("status");
+export const setAccess = (on: boolean, port?: number) => phoneAction("enable", { on, port });
+export const revokePhone = (id: string) => phoneAction("revoke", { id });
+export const reconnectRelay = () => phoneAction("relay", { on: true });
 
-export const usualWay = ({ relay }: Access): Way => (relay?.available ? "relay" : "tailscale");
+export const defaultConnection = ({ relay }: Access): PhoneConnection => (relay?.available ? "relay" : "tailscale");
 
 /** Creates a pairing code. Turns on everything that it needs. */
-export async function makeCode(access: Access, via: Way): Promise<PairingCode> {
-  const isOpen = access.enabled && !access.problem;
-  if (via === "relay" && !(isOpen && access.relay?.enabled)) await act("relay", { on: true });
-  else if (!isOpen) await letIn(true);
-  return act("pairCode", { via, lang: currentLanguage() });
+export async function makeCode(access: Access, connection: PhoneConnection): Promise<PairingCode> {
+  const isListening = access.enabled && !access.problem;
+  if (connection === "relay" && !(isListening && access.relay?.enabled)) await phoneAction("relay", { on: true });
+  else if (!isListening) await setAccess(true);
+  return phoneAction("pairCode", { via: connection, lang: currentLanguage() });
 }
 
 /** Revokes all phones and resets Tavrel's own connection. Every phone has to be connected again. */
-export async function forgetAll({ devices, relay }: Access): Promise<void> {
-  for (const { id } of devices) await shutOut(id);
-  if (relay?.enabled) await act("relayReset");
+export async function resetKeys({ devices, relay }: Access): Promise<void> {
+  for (const { id } of devices) await revokePhone(id);
+  if (relay?.enabled) await phoneAction("relayReset");
 }
 
 const kinds = ["iPhone", "iPad", "Android"];

@@ -3,40 +3,40 @@ import { useEffect, useState } from "react";
 import { hasUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { Row } from "../../parts/Row";
+import { Button } from "../../components/Button";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { Row } from "../../components/Row";
 import { formatAgo, t } from "../../texts";
-import { knownOf, onlyAnswering } from "../agents/rights";
+import { selectRightsData, answerOnlyAccounts } from "../agents/rights";
 import { PlanForm, PlanText } from "./PlanText";
-import { type Plan, listPlans, placeOf, usePlans } from "./plans";
+import { type Plan, listPlans, draftKeyOf, usePlans } from "./plans";
 import css from "./plans.module.css";
 
 /** The plans of one agent, with the text of the selected one. Plans of a removed agent can't be changed. */
-export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boolean }) {
+export function AgentPlans({ agent, isRemoved = false }: { agent: Agent; isRemoved?: boolean }) {
   const plans = usePlans(() => listPlans(agent.id), [agent.id]);
-  const onlyAnswers = onlyAnswering(agent, useWorkspace(knownOf)).length > 0;
+  const onlyAnswers = answerOnlyAccounts(agent, useWorkspace(selectRightsData)).length > 0;
   const [chosen, setChosen] = useState<string>();
   const newPlan = { agentId: agent.id, title: "", text: "" };
-  const [writing, setWriting] = useState(hasUnsaved(placeOf(newPlan)));
+  const [isWriting, setWriting] = useState(hasUnsaved(draftKeyOf(newPlan)));
   const all = plans.value ?? [];
-  const plan = all.find(({ id }) => id === chosen) ?? all.find((one) => hasUnsaved(placeOf(one))) ?? all[0];
+  const plan = all.find(({ id }) => id === chosen) ?? all.find((one) => hasUnsaved(draftKeyOf(one))) ?? all[0];
   // Keeps the selection when the agent writes another plan, which then comes first.
   useEffect(() => setChosen((before) => before ?? plan?.id), [chosen, plan?.id]);
   if (plans.problem !== undefined && !plans.value) return <Problem problem={plans.problem} onRetry={plans.reload} />;
-  if (!plans.value) return <Working label={t("Opening the plans…", "Otevírají se plány…")} />;
+  if (!plans.value) return <BusyIndicator label={t("Opening the plans…", "Otevírají se plány…")} />;
   const show = async (saved: Plan) => {
     await plans.reload();
     setChosen(saved.id);
     setWriting(false);
   };
-  const write = (
+  const newPlanButton = (
     <Button size="small" icon={Plus} onPress={() => setWriting(true)}>
       {t("New plan", "Nový plán")}
     </Button>
   );
-  if (writing) return <PlanForm plan={newPlan} onSaved={show} onCancel={() => setWriting(false)} />;
+  if (isWriting) return <PlanForm plan={newPlan} onSaved={show} onCancel={() => setWriting(false)} />;
   if (!plan)
     return (
       <div className={css.none}>
@@ -49,7 +49,7 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
                 agent.name,
               )}
         </p>
-        {write}
+        {newPlanButton}
       </div>
     );
   return (
@@ -64,13 +64,13 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
             onPress={() => setChosen(one.id)}
           />
         ))}
-        {!gone && write}
+        {!isRemoved && newPlanButton}
       </nav>
       <PlanText
         key={plan.id}
         plan={plan}
         name={agent.name}
-        gone={gone}
+        isRemoved={isRemoved}
         onChange={show}
         onRemoved={() => plans.reload().then(() => setChosen(undefined))}
       />

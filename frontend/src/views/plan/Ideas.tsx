@@ -3,35 +3,35 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { useDraft, useUnsaved } from "../../bridge/drafts";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button, IconButton } from "../../parts/Button";
-import { ServiceLink } from "../../parts/ServiceLink";
-import { TextArea, TextField } from "../../parts/Field";
-import { Menu } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { Row } from "../../parts/Row";
-import { notify, report } from "../../parts/Toast";
-import { VirtualList } from "../../parts/VirtualList";
-import { goOnAt } from "../../parts/focus";
-import { useAttempt } from "../../parts/useAttempt";
+import { Button, IconButton } from "../../components/Button";
+import { ConnectServiceDialog } from "../../components/ConnectServiceDialog";
+import { TextArea, TextField } from "../../components/Field";
+import { Menu } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { Row } from "../../components/Row";
+import { notify, report } from "../../components/Toast";
+import { VirtualList } from "../../components/VirtualList";
+import { moveFocusTo } from "../../components/focus";
+import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
 import {
   type Idea,
   addIdea,
-  bringBack,
+  restoreIdea,
   ideasState,
-  keepIdeasHere,
-  linkRow,
+  stopSharingIdeas,
+  sharingRow,
   loadIdeas,
-  markIdea,
+  setIdeaDone,
   removeIdea,
   rewriteIdea,
   shareIdeas,
-  talkOver,
+  discussIdea,
 } from "./ideas";
 import css from "./plan.module.css";
 
-const longest = 2000;
+const maxLength = 2000;
 
 function QuickEntry() {
   const [text, setText] = useDraft("ideas");
@@ -41,7 +41,7 @@ function QuickEntry() {
     if (!text.trim()) return;
     await addIdea(text);
     setText((now) => (now === text ? "" : now)); // the text may have been corrected meanwhile
-    goOnAt(form.current?.querySelector("input"), form.current);
+    moveFocusTo(form.current?.querySelector("input"), form.current);
   };
   const ask = t("What came to your mind?", "Co vás napadlo?");
   return (
@@ -53,7 +53,15 @@ function QuickEntry() {
         void attempt(add);
       }}
     >
-      <TextField quiet autoFocus label={ask} placeholder={ask} value={text} maxLength={longest} onChange={setText} />
+      <TextField
+        hideLabel
+        autoFocus
+        label={ask}
+        placeholder={ask}
+        value={text}
+        maxLength={maxLength}
+        onChange={setText}
+      />
       <Button type="submit" tone="main" icon={Plus} disabled={!text.trim()} busy={busy}>
         {t("Add", "Přidat")}
       </Button>
@@ -66,45 +74,45 @@ async function remove(idea: Idea) {
   await removeIdea({ id: idea.id });
   notify(t("“{0}” was deleted", "„{0}“ je smazaný", idea.title), {
     label: t("Undo", "Vrátit zpět"),
-    run: () => bringBack(idea).catch(report),
+    run: () => restoreIdea(idea).catch(report),
   });
 }
 
 /** Edits an idea in its place. Enter or a press elsewhere saves it, Escape discards the change. */
-function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
-  const { draft, change, forget } = useUnsaved(`ideas/${idea.id}`, idea, true);
+function IdeaEditor({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
+  const { draft, change, discard } = useUnsaved(`ideas/${idea.id}`, idea, true);
   const text = draft.title;
   const [problem, setProblem] = useState<unknown>();
-  const over = useRef(false);
-  const gone = useRef(false);
+  const isEnded = useRef(false);
+  const isUnmounted = useRef(false);
   const end = () => {
-    over.current = true;
-    forget();
+    isEnded.current = true;
+    discard();
     onEnd();
   };
   const save = async () => {
-    if (over.current) return; // removing the field also takes its focus
+    if (isEnded.current) return; // removing the field also takes its focus
     if (!text.trim() || text.trim() === idea.title) return end();
-    over.current = true;
+    isEnded.current = true;
     try {
       await rewriteIdea({ id: idea.id, text });
       end();
     } catch (failure) {
-      over.current = false;
-      if (gone.current) report(failure);
+      isEnded.current = false;
+      if (isUnmounted.current) report(failure);
       else setProblem(failure);
     }
   };
-  const leave = useRef(save);
-  leave.current = save;
+  const saveOnLeave = useRef(save);
+  saveOnLeave.current = save;
   useEffect(
     () => () => {
-      gone.current = true;
-      void leave.current(); // the dock opens another page without a blur event
+      isUnmounted.current = true;
+      void saveOnLeave.current(); // the dock opens another page without a blur event
     },
     [],
   );
-  const press = (event: KeyboardEvent) => {
+  const handleKeys = (event: KeyboardEvent) => {
     event.stopPropagation(); // arrow keys and Delete apply to the text, not to the list
     if (event.key === "Escape") end();
     if (event.key !== "Enter" || event.shiftKey) return;
@@ -112,14 +120,14 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
     void save();
   };
   return (
-    <div className={css.rewriting} onKeyDown={press} onBlur={save}>
+    <div className={css.rewriting} onKeyDown={handleKeys} onBlur={save}>
       <TextArea
-        quiet
+        hideLabel
         autoFocus
         rows={1}
         label={t("Idea", "Nápad")}
         value={text}
-        maxLength={longest}
+        maxLength={maxLength}
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         onChange={(title) => change({ title })}
       />
@@ -129,7 +137,7 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
 }
 
 function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
-  const [rewriting, setRewriting] = useState(false);
+  const [isEditing, setEditing] = useState(false);
   const toggle = idea.done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
   return (
     <div className={css.task} data-done={idea.done || undefined}>
@@ -139,23 +147,23 @@ function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
         aria-checked={idea.done}
         aria-label={`${toggle}: ${idea.title}`}
         data-tip={toggle}
-        onClick={() => markIdea({ id: idea.id, done: !idea.done }).catch(report)}
+        onClick={() => setIdeaDone({ id: idea.id, done: !idea.done }).catch(report)}
       >
         <Check aria-hidden />
       </button>
-      {rewriting ? (
-        <Rewriting idea={idea} onEnd={() => setRewriting(false)} />
+      {isEditing ? (
+        <IdeaEditor idea={idea} onEnd={() => setEditing(false)} />
       ) : (
         <Row
           title={<span className={css.idea}>{idea.title}</span>}
-          onPress={shared ? undefined : () => setRewriting(true)}
+          onPress={shared ? undefined : () => setEditing(true)}
           actions={
             <>
               <IconButton
                 size="small"
                 icon={MessageCircle}
                 label={t("Talk it over with an agent", "Probrat s agentem")}
-                onPress={() => talkOver(idea)}
+                onPress={() => discussIdea(idea)}
               />
               {!shared && (
                 <IconButton size="small" icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => remove(idea)} />
@@ -168,8 +176,8 @@ function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
   );
 }
 
-const Sharing = ({ onClose }: { onClose: () => void }) => (
-  <ServiceLink
+const ShareIdeas = ({ onClose }: { onClose: () => void }) => (
+  <ConnectServiceDialog
     title={t("Share ideas through ZelMail", "Sdílet nápady přes ZelMail")}
     lead={t(
       "This page then shows the list that your ZelMail keeps for all who use it. The ideas written here so far stay on this computer and return when you disconnect.",
@@ -185,14 +193,14 @@ const Sharing = ({ onClose }: { onClose: () => void }) => (
 /** The user's ideas, which have no due date. */
 export default function Ideas() {
   const { ideas, problem } = useStore(ideasState);
-  const shared = useWorkspace(({ settings }) => settings.find(({ id }) => id === linkRow)?.enabled === true);
-  const [linking, setLinking] = useState(false);
+  const shared = useWorkspace(({ settings }) => settings.find(({ id }) => id === sharingRow)?.enabled === true);
+  const [isSharing, setSharing] = useState(false);
   useEffect(() => void loadIdeas(), []);
   const ordered = useMemo(
     () => [...(ideas ?? [])].sort((left, right) => Number(left.done) - Number(right.done)),
     [ideas],
   );
-  const press = (event: KeyboardEvent) => {
+  const handleKeys = (event: KeyboardEvent) => {
     const place = (event.target as Element).closest<HTMLElement>("[data-index]")?.dataset.index;
     const idea = place === undefined ? undefined : ordered[Number(place)];
     if (event.key === "Delete" && idea && !shared) remove(idea).catch(report);
@@ -207,7 +215,7 @@ export default function Ideas() {
             items={[
               {
                 label: t("Share ideas through ZelMail…", "Sdílet nápady přes ZelMail…"),
-                onChoose: () => setLinking(true),
+                onChoose: () => setSharing(true),
               },
             ]}
           >
@@ -217,7 +225,7 @@ export default function Ideas() {
         {shared && (
           <p className={css.shared}>
             {t("Others see these too", "Vidí je i ostatní")}
-            <Button size="small" tone="quiet" onPress={keepIdeasHere}>
+            <Button size="small" tone="quiet" onPress={stopSharingIdeas}>
               {t("Disconnect", "Odpojit")}
             </Button>
           </p>
@@ -225,12 +233,12 @@ export default function Ideas() {
       </header>
       <QuickEntry />
       {problem !== undefined && <Problem problem={problem} onRetry={loadIdeas} />}
-      {!ideas && problem === undefined && <Working label={t("Opening the ideas…", "Otevírají se nápady…")} />}
+      {!ideas && problem === undefined && <BusyIndicator label={t("Opening the ideas…", "Otevírají se nápady…")} />}
       {ideas?.length === 0 && (
         <p className={css.none}>{t("Write it down before it is gone.", "Zapište to, než to zmizí.")}</p>
       )}
       {ordered.length > 0 && (
-        <div className={css.list} onKeyDown={press}>
+        <div className={css.list} onKeyDown={handleKeys}>
           <VirtualList
             rows
             label={t("Ideas", "Nápady")}
@@ -241,7 +249,7 @@ export default function Ideas() {
           />
         </div>
       )}
-      {linking && <Sharing onClose={() => setLinking(false)} />}
+      {isSharing && <ShareIdeas onClose={() => setSharing(false)} />}
     </section>
   );
 }

@@ -1,25 +1,25 @@
 import { History, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import { hasUnsaved, useUnsaved } from "../../bridge/drafts";
-import { address } from "../../frame/place";
-import { Button, IconButton } from "../../parts/Button";
-import { CopyButton } from "../../parts/Code";
-import { TextArea, TextField } from "../../parts/Field";
-import { Markdown, OnTick } from "../../parts/Markdown";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { Remove } from "../../parts/Remove";
-import { notify, report } from "../../parts/Toast";
-import { formatAgo, formatMoment, t, useMinute } from "../../texts";
+import { linkTo } from "../../frame/route";
+import { Button, IconButton } from "../../components/Button";
+import { CopyButton } from "../../components/Code";
+import { TextArea, TextField } from "../../components/Field";
+import { Markdown, OnTickContext } from "../../components/Markdown";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { notify, report } from "../../components/Toast";
+import { formatAgo, formatDateTime, t, useMinuteTick } from "../../texts";
 import css from "./plans.module.css";
 import {
   type ComparedLine,
   type Plan,
   type Version,
-  bringBack,
+  restorePlan,
   compare,
   deletePlan,
-  placeOf,
+  draftKeyOf,
   savePlan,
   tickStep,
 } from "./plans";
@@ -29,13 +29,13 @@ interface Props {
   /** The agent's name. */
   name: string;
   /** The agent was removed. */
-  gone: boolean;
+  isRemoved: boolean;
   /** The previous text is shown until this promise settles. */
   onChange: (plan: Plan) => Promise<void>;
   onRemoved: () => Promise<void>;
 }
 
-const writerOf = (by: string, name: string) => (by === "user" ? t("you", "vy") : name);
+const writerName = (by: string, name: string) => (by === "user" ? t("you", "vy") : name);
 
 function Lines({ title, lines }: { title: string; lines: ComparedLine[] }) {
   return (
@@ -62,15 +62,15 @@ interface VersionsProps {
 function Versions({ plan, name, onRestore }: VersionsProps) {
   const [version, choose] = useState(plan.versions[0]!);
   // The index of the version changes when the agent writes meanwhile.
-  const place = plan.versions.findIndex(({ at, text }) => at === version.at && text === version.text);
+  const versionIndex = plan.versions.findIndex(({ at, text }) => at === version.at && text === version.text);
   const [before, now] = useMemo(() => compare(version.text, plan.text), [version, plan.text]);
-  const titleOf = ({ at, by }: Version) => `${formatMoment(at)}, ${writerOf(by, name)}`;
+  const titleOf = ({ at, by }: Version) => `${formatDateTime(at)}, ${writerName(by, name)}`;
   return (
     <>
       <div className={css.bar}>
         <Select
           label={t("Earlier text", "Dřívější text")}
-          value={String(place)}
+          value={String(versionIndex)}
           options={plan.versions.map((one, index) => ({ value: String(index), label: titleOf(one) }))}
           onChange={(index) => choose(plan.versions[Number(index)]!)}
         />
@@ -80,7 +80,7 @@ function Versions({ plan, name, onRestore }: VersionsProps) {
           </Button>
         )}
       </div>
-      <div className={css.beside}>
+      <div className={css.comparison}>
         <Lines title={titleOf(version)} lines={before} />
         <Lines title={t("Now", "Teď")} lines={now} />
       </div>
@@ -88,7 +88,7 @@ function Versions({ plan, name, onRestore }: VersionsProps) {
   );
 }
 
-interface Written extends Pick<Plan, "agentId" | "title" | "text"> {
+interface EditedPlan extends Pick<Plan, "agentId" | "title" | "text"> {
   id?: string;
   updatedBy?: string;
   /** The text when the user started to edit it. */
@@ -96,21 +96,21 @@ interface Written extends Pick<Plan, "agentId" | "title" | "text"> {
 }
 
 interface FormProps {
-  plan: Written;
+  plan: EditedPlan;
   onSaved: (plan: Plan) => Promise<void>;
   onCancel: () => void;
 }
 
 export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
   // The form can be in a chat's dialog, so the user returns to an unsaved plan on the plan's own page.
-  const page = address("plan", "plans", plan.agentId);
-  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, page);
+  const page = linkTo("plan", "plans", plan.agentId);
+  const { draft, changes, change, discard } = useUnsaved(draftKeyOf(plan), plan, page);
   const { textBefore = plan.text } = changes;
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
       await onSaved(await savePlan(draft));
-      forget(changes);
+      discard(changes);
     } catch (failure) {
       setProblem(failure);
     }
@@ -146,33 +146,33 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
         <Button tone="main" disabled={!draft.title.trim()} onPress={save}>
           {t("Save", "Uložit")}
         </Button>
-        <Button onPress={() => (forget(), onCancel())}>{t("Cancel", "Zrušit")}</Button>
+        <Button onPress={() => (discard(), onCancel())}>{t("Cancel", "Zrušit")}</Button>
       </div>
     </div>
   );
 }
 
 /** A plan: its text, the form to change it, and its earlier texts. */
-export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
-  const [shown, setShown] = useState<"text" | "form" | "versions">(hasUnsaved(placeOf(plan)) ? "form" : "text");
+export function PlanText({ plan, name, isRemoved, onChange, onRemoved }: Props) {
+  const [shown, setShown] = useState<"text" | "form" | "versions">(hasUnsaved(draftKeyOf(plan)) ? "form" : "text");
   const [removing, setRemoving] = useState(false);
-  useMinute();
+  useMinuteTick();
   const restore = async ({ text }: Version) => {
     await onChange(await savePlan({ ...plan, text }));
     setShown("text");
   };
   const tick = (step: HTMLInputElement) => {
-    const nameOf = ({ ariaLabel }: Element) => ariaLabel!.split("\n", 1)[0]!;
+    const stepLabel = ({ ariaLabel }: Element) => ariaLabel!.split("\n", 1)[0]!;
     const steps = [...step.closest("article")!.querySelectorAll("[data-task] input")];
-    const same = steps.filter((one) => nameOf(one) === nameOf(step));
-    tickStep(plan, nameOf(step), same.indexOf(step), step.checked).then(onChange).catch(report);
+    const same = steps.filter((one) => stepLabel(one) === stepLabel(step));
+    tickStep(plan, stepLabel(step), same.indexOf(step), step.checked).then(onChange).catch(report);
   };
   const remove = async () => {
     await deletePlan(plan);
     await onRemoved();
     notify(t("“{0}” was deleted", "„{0}“ je smazaný", plan.title), {
       label: t("Restore it", "Vrátit"),
-      run: () => bringBack(plan).then(onChange).catch(report),
+      run: () => restorePlan(plan).then(onChange).catch(report),
     });
   };
   if (shown === "form")
@@ -189,7 +189,7 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
         <div>
           <h2 className="two-lines">{plan.title}</h2>
           <small className="two-lines">
-            {t("{0}, by {1}", "{0}, {1}", formatAgo(plan.updatedAt), writerOf(plan.updatedBy, name))}
+            {t("{0}, by {1}", "{0}, {1}", formatAgo(plan.updatedAt), writerName(plan.updatedBy, name))}
           </small>
         </div>
         <CopyButton formatted text={plan.text} label={t("Copy the text", "Kopírovat text")} />
@@ -201,11 +201,15 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
             onPress={() => setShown(shown === "versions" ? "text" : "versions")}
           />
         )}
-        {!gone && <IconButton icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setShown("form")} />}
-        <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={gone ? () => setRemoving(true) : remove} />
+        {!isRemoved && <IconButton icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setShown("form")} />}
+        <IconButton
+          icon={Trash2}
+          label={t("Remove", "Odebrat")}
+          onPress={isRemoved ? () => setRemoving(true) : remove}
+        />
       </header>
       {removing && (
-        <Remove
+        <RemoveDialog
           name={plan.title}
           lead={t("Its earlier texts are removed, too.", "Zmizí i jeho dřívější texty.")}
           onRemove={() => deletePlan(plan).then(onRemoved)}
@@ -213,11 +217,11 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
         />
       )}
       {shown === "versions" ? (
-        <Versions plan={plan} name={name} onRestore={gone ? undefined : restore} />
+        <Versions plan={plan} name={name} onRestore={isRemoved ? undefined : restore} />
       ) : (
-        <OnTick value={gone ? undefined : tick}>
+        <OnTickContext value={isRemoved ? undefined : tick}>
           <Markdown text={plan.text || t("Nothing here yet.", "Zatím tu nic není.")} />
-        </OnTick>
+        </OnTickContext>
       )}
     </article>
   );

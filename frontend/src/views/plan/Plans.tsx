@@ -3,13 +3,13 @@ import { call } from "../../bridge/call";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/page";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { ListPane, PaneHead } from "../../parts/Pane";
-import { Problem } from "../../parts/Page";
-import { Row } from "../../parts/Row";
-import { SplitPanes } from "../../parts/SplitPanes";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { ListPane, PaneHeader } from "../../components/Pane";
+import { Problem } from "../../components/Page";
+import { Row } from "../../components/Row";
+import { SplitPanes } from "../../components/SplitPanes";
 import { counted, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { AgentPlans } from "./AgentPlans";
@@ -23,23 +23,23 @@ export default function Plans({ rest: [id] }: ViewProps) {
   const countOf = (agent: string) => plans.value?.filter(({ agentId }) => agentId === agent).length ?? 0;
   // The agent that wrote last comes first.
   const order = plans.value?.map(({ agentId }) => agentId) ?? [];
-  const gone = [...new Set(order)]
+  const removedAgents = [...new Set(order)]
     .filter((writer) => !agents.some((agent) => agent.id === writer))
     .map((id) => ({ id, name: t("A removed agent", "Odebraný agent") }) as Agent);
-  const place = (agent: string) => (order.includes(agent) ? order.indexOf(agent) : Infinity);
-  const shown = [...agents, ...gone].sort((left, right) => place(left.id) - place(right.id) || 0);
-  const [first, setFirst] = useState<string>();
-  const agent = shown.find((one) => one.id === (id ?? first)) ?? (id ? undefined : shown[0]);
+  const rank = (agent: string) => (order.includes(agent) ? order.indexOf(agent) : Infinity);
+  const shown = [...agents, ...removedAgents].sort((left, right) => rank(left.id) - rank(right.id) || 0);
+  const [defaultAgent, setDefaultAgent] = useState<string>();
+  const agent = shown.find((one) => one.id === (id ?? defaultAgent)) ?? (id ? undefined : shown[0]);
   // Keeps the selection when another agent writes a plan.
-  const found = plans.value && agent?.id;
-  useEffect(() => setFirst((before) => before ?? found), [found]);
-  const isGone = gone.some((one) => one === agent);
+  const shownId = plans.value && agent?.id;
+  useEffect(() => setDefaultAgent((before) => before ?? shownId), [shownId]);
+  const isRemoved = removedAgents.some((one) => one === agent);
   if (shown.length === 0)
     return (
-      <Empty
+      <EmptyState
         title={t("Your agents keep the plans", "Plány vedou vaši agenti")}
         action={
-          <Button tone="main" onPress={() => go("agents", "new")}>
+          <Button tone="main" onPress={() => navigate("agents", "new")}>
             {t("New agent", "Nový agent")}
           </Button>
         }
@@ -48,7 +48,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
           "Create an agent first, then ask for a plan in a chat.",
           "Nejdřív vytvořte agenta, pak si v chatu řekněte o plán.",
         )}
-      </Empty>
+      </EmptyState>
     );
   return (
     <SplitPanes
@@ -70,7 +70,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
                     : t("No plan yet", "Zatím bez plánu")
                 }
                 chosen={one.id === agent?.id}
-                onPress={() => go("plan", "plans", one.id)}
+                onPress={() => navigate("plan", "plans", one.id)}
               />
             ))}
           </div>
@@ -79,20 +79,20 @@ export default function Plans({ rest: [id] }: ViewProps) {
     >
       {agent && (
         <section className={css.page}>
-          <PaneHead
-            back={{ label: t("All plans", "Všechny plány"), onPress: () => go("plan", "plans") }}
+          <PaneHeader
+            back={{ label: t("All plans", "Všechny plány"), onPress: () => navigate("plan", "plans") }}
             leading={<Face agent={agent} size={34} />}
             title={agent.name}
             detail={agent.role}
           >
-            {!isGone && (
-              <Button size="small" onPress={() => go("chat", "new", agent.id)}>
+            {!isRemoved && (
+              <Button size="small" onPress={() => navigate("chat", "new", agent.id)}>
                 {t("New chat", "Nový chat")}
               </Button>
             )}
-          </PaneHead>
+          </PaneHeader>
           <div>
-            <AgentPlans key={agent.id} agent={agent} gone={isGone} />
+            <AgentPlans key={agent.id} agent={agent} isRemoved={isRemoved} />
           </div>
         </section>
       )}

@@ -4,22 +4,22 @@ import { useUnsaved } from "../../bridge/drafts";
 import { joinProject } from "../../bridge/membership";
 import { type Todo, type TodoChange, saveTodo } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Choices } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextArea, TextField } from "../../parts/Field";
-import { Joining } from "../../parts/Joining";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { giveUp } from "../../parts/giveUp";
-import { projectOption } from "../../parts/options";
-import { formatMoment, t } from "../../texts";
-import { nextDays, typedDay, withDay } from "../../texts/days";
-import { givingInWords, letStart } from "./giving";
+import { Button } from "../../components/Button";
+import { RadioGroup } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextArea, TextField } from "../../components/Field";
+import { ProjectJoinNotice } from "../../components/ProjectJoinNotice";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { discardUnsaved } from "../../components/discardUnsaved";
+import { projectOption } from "../../components/options";
+import { formatDateTime, t } from "../../texts";
+import { dayOptions, parseDayOptions, includeDayOption } from "../../texts/days";
+import { agentTasksInWords, startTask } from "./startTask";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";
 
-type Written = Pick<Todo, "title" | "note" | "result">;
+type TaskTexts = Pick<Todo, "title" | "note" | "result">;
 
 interface Props {
   todo: Todo;
@@ -32,20 +32,20 @@ interface Props {
 export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
   const owners = useOwners();
   const { projects, agents } = useWorkspace(({ projects, agents }) => ({ projects, agents }));
-  const place = `tasks/${todo.id}`;
+  const draftKey = `tasks/${todo.id}`;
   // Only texts can be restored later. Restored choices would look like the current state of the task.
-  const { changes: written, change: write, forget } = useUnsaved<Written>(place, todo);
+  const { changes: textChanges, change: changeText, discard } = useUnsaved<TaskTexts>(draftKey, todo);
   const [chosen, setChosen] = useState<TodoChange>({});
-  const changes: TodoChange = { ...chosen, ...written };
+  const changes: TodoChange = { ...chosen, ...textChanges };
   const [problem, setProblem] = useState<unknown>();
   const draft = { ...todo, ...changes };
   const change = (more: TodoChange) => setChosen((current) => ({ ...current, ...more }));
-  const leave = () => {
-    forget();
+  const close = () => {
+    discard();
     onClose();
   };
   const agent = agents.find(({ id }) => id === draft.owner);
-  const store = async () => {
+  const saveChanges = async () => {
     // Only what was changed here, since an agent may have finished the task meanwhile.
     const saved = await saveTodo({ ...changes, id: todo.id });
     if (changes.owner || changes.projectId) await joinProject(saved.owner, saved.projectId);
@@ -53,34 +53,34 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
   };
   const save = async () => {
     try {
-      await store();
-      leave();
+      await saveChanges();
+      close();
     } catch (failure) {
       setProblem(failure);
     }
   };
   const start = async () => {
     try {
-      const saved = await store();
-      forget();
-      await letStart(saved, agent!);
+      const saved = await saveChanges();
+      discard();
+      await startTask(saved, agent!);
     } catch (failure) {
       setProblem(failure);
     }
   };
-  const by = (id: string) =>
+  const nameOf = (id: string) =>
     id === "user" ? t("you", "vy") : (agents.find((agent) => agent.id === id)?.name ?? t("an agent", "agent"));
   return (
     <Dialog
       title={t("Task", "Úkol")}
-      onClose={() => (giveUp(place, onOpen), onClose())}
+      onClose={() => (discardUnsaved(draftKey, onOpen), onClose())}
       onSubmit={save}
       footer={
         <>
-          <Button tone="quiet" icon={Trash2} onPress={() => onRemove().then(leave)}>
+          <Button tone="quiet" icon={Trash2} onPress={() => onRemove().then(close)}>
             {t("Remove", "Odebrat")}
           </Button>
-          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
+          <Button onPress={close}>{t("Cancel", "Zrušit")}</Button>
           <Button type="submit" tone="main" disabled={!draft.title.trim()}>
             {t("Save", "Uložit")}
           </Button>
@@ -92,9 +92,9 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         value={draft.title}
         maxLength={200}
-        onChange={(title) => write({ title })}
+        onChange={(title) => changeText({ title })}
       />
-      <Choices
+      <RadioGroup
         label={t("Status", "Stav")}
         value={draft.status}
         onChange={(status) => change({ status })}
@@ -109,8 +109,8 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
           showLabel
           label={t("Due", "Termín")}
           value={draft.due}
-          options={withDay(nextDays(t("No day", "Bez termínu")), draft.due)}
-          typed={typedDay}
+          options={includeDayOption(dayOptions(t("No day", "Bez termínu")), draft.due)}
+          createOptions={parseDayOptions}
           onChange={(due) => change({ due })}
         />
         <Select
@@ -131,11 +131,11 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
         )}
       </div>
       {(changes.owner || changes.projectId) && (
-        <Joining agent={agent} projectId={draft.projectId} className={css.facts} />
+        <ProjectJoinNotice agent={agent} projectId={draft.projectId} className={css.facts} />
       )}
       {agent && draft.status !== "done" && (
         <p className={css.giving}>
-          <span>{givingInWords()}</span>
+          <span>{agentTasksInWords()}</span>
           <Button size="small" icon={Play} disabled={!draft.title.trim()} onPress={start}>
             {t("Let {0} start", "Ať {0} začne", agent.name)}
           </Button>
@@ -145,7 +145,7 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
         label={t("Note", "Poznámka")}
         value={draft.note}
         maxLength={4000}
-        onChange={(note) => write({ note })}
+        onChange={(note) => changeText({ note })}
       />
       {(draft.status === "done" || draft.result) && (
         <TextArea
@@ -153,13 +153,13 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
           label={t("Outcome", "Výsledek")}
           value={draft.result}
           maxLength={2000}
-          onChange={(result) => write({ result })}
+          onChange={(result) => changeText({ result })}
         />
       )}
       <p className={css.facts}>
-        {t("Added by {0}, {1}", "Zápis: {0}, {1}", by(todo.createdBy), formatMoment(todo.createdAt))}
+        {t("Added by {0}, {1}", "Zápis: {0}, {1}", nameOf(todo.createdBy), formatDateTime(todo.createdAt))}
         {todo.updatedAt !== todo.createdAt &&
-          ` · ${t("changed by {0}, {1}", "změna: {0}, {1}", by(todo.updatedBy), formatMoment(todo.updatedAt))}`}
+          ` · ${t("changed by {0}, {1}", "změna: {0}, {1}", nameOf(todo.updatedBy), formatDateTime(todo.updatedAt))}`}
       </p>
     </Dialog>
   );

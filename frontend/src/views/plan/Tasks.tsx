@@ -4,24 +4,24 @@ import { useDraft } from "../../bridge/drafts";
 import { isOver } from "../../bridge/runs";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
 import { useWorkspace, workspace } from "../../bridge/workspace";
-import { Badge } from "../../parts/Badge";
-import { Button } from "../../parts/Button";
-import { Choices } from "../../parts/Choice";
-import { TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { Row } from "../../parts/Row";
-import { notify, report } from "../../parts/Toast";
-import { tell } from "../../parts/Told";
-import { VirtualList } from "../../parts/VirtualList";
-import { goOnAt } from "../../parts/focus";
-import { useAttempt } from "../../parts/useAttempt";
-import { formatDay, t, useMinute } from "../../texts";
-import { nextDays, readTask, today, typedDay, withDay } from "../../texts/days";
+import { Badge } from "../../components/Badge";
+import { Button } from "../../components/Button";
+import { RadioGroup } from "../../components/Choice";
+import { TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { Row } from "../../components/Row";
+import { notify, report } from "../../components/Toast";
+import { announce } from "../../components/Announcer";
+import { VirtualList } from "../../components/VirtualList";
+import { moveFocusTo } from "../../components/focus";
+import { useAttempt } from "../../components/useAttempt";
+import { formatDay, t, useMinuteTick } from "../../texts";
+import { dayOptions, readTask, today, parseDayOptions, includeDayOption } from "../../texts/days";
 import { Face } from "../chat/Face";
 import { TaskForm } from "./TaskForm";
-import { givingInWords, letStart } from "./giving";
+import { agentTasksInWords, startTask } from "./startTask";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";
 
@@ -30,7 +30,7 @@ type Group = "mine" | "agents" | "done";
 const groupOf = ({ status, owner }: Todo): Group => (status === "done" ? "done" : owner === "user" ? "mine" : "agents");
 
 const byDay = (left: Todo, right: Todo) => (left.due || "9").localeCompare(right.due || "9");
-const lastDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt ?? 0);
+const compareDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt ?? 0);
 
 /** Restores a deleted task. A new task can't refer to a deleted agent or project, so these are cleared. */
 const restore = (todo: Todo) => {
@@ -56,18 +56,18 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
   const [owner, setOwner] = useState("user");
   const { busy, problem, attempt } = useAttempt();
   const field = useRef<HTMLFormElement>(null);
-  const written = readTask(text);
-  const due = written.due ?? chosen ?? "";
+  const parsed = readTask(text);
+  const due = parsed.due ?? chosen ?? "";
   const none = t("No day", "Bez termínu");
 
   const add = async () => {
-    if (!written.title) return;
-    await saveTodo({ title: written.title, due, owner });
-    tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
+    if (!parsed.title) return;
+    await saveTodo({ title: parsed.title, due, owner });
+    announce(t("“{0}” is on the list", "„{0}“ je na seznamu", parsed.title));
     onAdd(owner === "user" ? "mine" : "agents");
     setText((now) => (now === text ? "" : now)); // the user may have begun the next one
     setChosen((now) => (now === chosen ? undefined : now));
-    goOnAt(field.current?.querySelector("input"), field.current);
+    moveFocusTo(field.current?.querySelector("input"), field.current);
   };
   return (
     <form
@@ -79,7 +79,7 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
       }}
     >
       <TextField
-        quiet
+        hideLabel
         autoFocus
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         placeholder={t(
@@ -93,12 +93,12 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
       <Select
         label={t("Due", "Termín")}
         value={due}
-        options={withDay(nextDays(none), due)}
-        typed={typedDay}
+        options={includeDayOption(dayOptions(none), due)}
+        createOptions={parseDayOptions}
         onChange={setChosen}
       />
       <Select label={t("Who will do it", "Kdo to udělá")} value={owner} options={owners} onChange={setOwner} />
-      <Button type="submit" tone="main" icon={Plus} disabled={!written.title} busy={busy}>
+      <Button type="submit" tone="main" icon={Plus} disabled={!parsed.title} busy={busy}>
         {t("Add", "Přidat")}
       </Button>
       {problem !== undefined && <Problem problem={problem} />}
@@ -107,16 +107,16 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
 }
 
 function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
-  const { agents, project, isAtWork } = useWorkspace(({ agents, projects, tasks }) => ({
+  const { agents, project, isAgentActive } = useWorkspace(({ agents, projects, tasks }) => ({
     agents,
     project: projects.find(({ id }) => id === todo.projectId)?.name,
-    isAtWork: Object.values(tasks).some((run) => run.agentId === todo.owner && !isOver(run)),
+    isAgentActive: Object.values(tasks).some((run) => run.agentId === todo.owner && !isOver(run)),
   }));
   const agent = agents.find(({ id }) => id === todo.owner);
   const done = todo.status === "done";
   // If its agent was stopped, has failed or has postponed the task, it can be started again.
-  const isUnderWay = todo.status === "doing" && isAtWork;
-  const late = !done && todo.due !== "" && todo.due < today();
+  const isInProgress = todo.status === "doing" && isAgentActive;
+  const isOverdue = !done && todo.due !== "" && todo.due < today();
   const toggle = done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
   const facts = [
     todo.owner === "" && t("Anyone available", "Kdokoli volný"),
@@ -126,7 +126,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
   ];
   const tick = async () => {
     await saveTodo({ id: todo.id, status: done ? "open" : "done" });
-    tell(
+    announce(
       done
         ? t("“{0}” is open again", "Znovu k udělání: „{0}“", todo.title)
         : t("“{0}” is done", "Hotovo: „{0}“", todo.title),
@@ -150,18 +150,18 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
         trailing={
           <>
             {todo.status === "doing" && (
-              <Badge tone="agent" dot={isAtWork}>
+              <Badge tone="agent" dot={isAgentActive}>
                 {t("in progress", "pracuje se")}
               </Badge>
             )}
-            {todo.due && !done && <Badge tone={late ? "bad" : "plain"}>{formatDay(todo.due)}</Badge>}
-            {agent && <Face agent={agent} size={24} working={isUnderWay} />}
+            {todo.due && !done && <Badge tone={isOverdue ? "bad" : "plain"}>{formatDay(todo.due)}</Badge>}
+            {agent && <Face agent={agent} size={24} working={isInProgress} />}
           </>
         }
         onPress={onOpen}
       />
-      {agent && !done && !isUnderWay && (
-        <Button size="small" icon={Play} onPress={() => letStart(todo, agent)}>
+      {agent && !done && !isInProgress && (
+        <Button size="small" icon={Play} onPress={() => startTask(todo, agent)}>
           {t("Let {0} start", "Ať {0} začne", agent.name)}
         </Button>
       )}
@@ -185,13 +185,13 @@ export default function Tasks() {
   const { todos, problem } = useTodos((state) => state);
   const [group, setGroup] = useState<Group>("mine");
   const [open, setOpen] = useState<string>();
-  useMinute();
+  useMinuteTick();
   const groups = useMemo(() => {
     const all: Record<Group, Todo[]> = { mine: [], agents: [], done: [] };
     for (const todo of todos ?? []) all[groupOf(todo)].push(todo);
     all.mine.sort(byDay);
     all.agents.sort(byDay);
-    all.done.sort(lastDone);
+    all.done.sort(compareDone);
     return all;
   }, [todos]);
   const shown = groups[group];
@@ -211,7 +211,7 @@ export default function Tasks() {
     <section className={css.tasks}>
       <header>
         <h1>{t("Tasks", "Úkoly")}</h1>
-        <Choices
+        <RadioGroup
           label={t("Which tasks", "Které úkoly")}
           value={group}
           onChange={setGroup}
@@ -224,9 +224,9 @@ export default function Tasks() {
       </header>
       <QuickEntry onAdd={setGroup} />
       {problem !== undefined && <Problem problem={problem} />}
-      {!todos && problem === undefined && <Working label={t("Opening the tasks…", "Otevírají se úkoly…")} />}
+      {!todos && problem === undefined && <BusyIndicator label={t("Opening the tasks…", "Otevírají se úkoly…")} />}
       {todos && shown.length === 0 && <p className={css.none}>{empty[group]()}</p>}
-      {group === "agents" && shown.length > 0 && <p className={css.facts}>{givingInWords()}</p>}
+      {group === "agents" && shown.length > 0 && <p className={css.facts}>{agentTasksInWords()}</p>}
       {shown.length > 0 && (
         <div className={css.list} onKeyDown={press}>
           <VirtualList

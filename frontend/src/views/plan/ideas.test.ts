@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { addIdea, ideasState, markIdea } from "./ideas";
+import { addIdea, ideasState, setIdeaDone } from "./ideas";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", () => ({ call }));
@@ -11,7 +11,7 @@ const given = (action: string) =>
     .filter((asked) => asked.action === action)
     .map(({ payload }) => payload);
 
-test("an idea whose answer was lost is sent as the same one, and a corrected one as another", async () => {
+test("an idea whose response was lost is sent again with the same id, a corrected one with a new id", async () => {
   let reached = false;
   call.mockImplementation(async (_: string, { action }: { action: string }) => {
     if (action === "add" && !reached) throw new Error("interrupted");
@@ -27,12 +27,12 @@ test("an idea whose answer was lost is sent as the same one, and a corrected one
   expect(new Set(sources).size).toBe(3);
 });
 
-test("what others have removed goes from the list when it can't be ticked off", async () => {
+test("an idea that others have removed disappears when marking it as done fails", async () => {
   ideasState.set({ ideas: [{ id: "1", title: "Tulips", done: false }] });
   call.mockImplementation(async (_: string, { action }: { action: string }) => {
     if (action === "toggle") throw new Error("not found");
     return { tasks: [] };
   });
-  await expect(markIdea({ id: "1", done: true })).rejects.toThrow();
+  await expect(setIdeaDone({ id: "1", done: true })).rejects.toThrow();
   expect(ideasState.get().ideas).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { useWorkspace } from "../../bridge/workspace";
-import { agentOption } from "../../parts/options";
+import { agentOption } from "../../components/options";
 import { t } from "../../texts";
 
 /** Returns the user, the agents and "anyone" as options for who does a task. */

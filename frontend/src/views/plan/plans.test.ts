@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { compare } from "./plans";
 
-it("shows which lines of two texts are not the same", () => {
+it("marks the lines in which two texts differ", () => {
   const [before, after] = compare("# Launch\nMay\nInvite Ann\nParty", "# Launch\nJune\nParty\nSleep");
   const changed = (lines: typeof before) => lines.filter((line) => line.changed).map(({ text }) => text);
   expect(changed(before)).toEqual(["May", "Invite Ann"]);

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import { createStore, useStore } from "../../bridge/store";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 
 /** A text that an agent keeps for the user. */
 export interface Plan {
@@ -23,41 +23,42 @@ export interface Version {
   by: string;
 }
 
-const act = (action: string, payload: object) => call("plan_action", { action, payload });
+const planAction = (action: string, payload: object) => call("plan_action", { action, payload });
 
-export const listPlans = async (agentId: string) => (await act("list", { agentId })) as Plan[];
+export const listPlans = async (agentId: string) => (await planAction("list", { agentId })) as Plan[];
 
 /** Number of changes by the user. Each makes usePlans() reload. */
 const changes = createStore(0);
-const change = async (action: string, payload: object) => {
-  const answer = await act(action, payload);
+const changePlan = async (action: string, payload: object) => {
+  const answer = await planAction(action, payload);
   changes.set((count) => count + 1);
   return answer;
 };
 export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string }) =>
-  (await change("save", plan)) as Plan;
-export const deletePlan = ({ agentId, id }: Plan) => change("delete", { agentId, id });
+  (await changePlan("save", plan)) as Plan;
+export const deletePlan = ({ agentId, id }: Plan) => changePlan("delete", { agentId, id });
 
 /** Marks a step as done or open. `at` is its index among the steps with the same text. */
 export const tickStep = async ({ agentId, id }: Plan, step: string, at: number, done: boolean) =>
-  (await change("tick", { agentId, id, step, at, done })) as Plan;
+  (await changePlan("tick", { agentId, id, step, at, done })) as Plan;
 
 /** Restores a deleted plan, including its earlier texts. */
-export async function bringBack({ agentId, title, text, versions }: Plan): Promise<Plan> {
-  for (const earlier of versions.toReversed()) await act("save", { agentId, title, text: earlier.text });
+export async function restorePlan({ agentId, title, text, versions }: Plan): Promise<Plan> {
+  for (const earlier of versions.toReversed()) await planAction("save", { agentId, title, text: earlier.text });
   return savePlan({ agentId, title, text });
 }
 
 /** Loads data on plans, and reloads it whenever one may have changed. */
-export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[]) {
-  const plans = useAnswer(ask, [...on, useStore(changes)]);
+export function usePlans<Value>(load: () => Promise<Value>, on: readonly unknown[]) {
+  const plans = useAsync(load, [...on, useStore(changes)]);
   const { reload } = plans;
   useEffect(() => listen("quarn:task-progress", ({ status }) => status && void reload()), [reload]);
   return plans;
 }
 
 /** Returns the key of a form's unsaved changes. */
-export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `agents/${agentId}/plans/${id}`;
+export const draftKeyOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) =>
+  `agents/${agentId}/plans/${id}`;
 
 export type ComparedLine = { text: string; changed: boolean };
 

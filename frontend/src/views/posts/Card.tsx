@@ -1,35 +1,35 @@
 import { Check, ExternalLink } from "lucide-react";
 import { useId, useRef, useState } from "react";
-import { type Channel, communityOf, isSentByHand, useAccounts } from "../../bridge/channels";
+import { type Channel, subredditOf, isPublishedManually, useServiceAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
-import { openLink } from "../../bridge/links";
-import { type Post, type Similar, changePost, usePosts } from "../../bridge/posts";
-import { address } from "../../frame/place";
-import { useSettled } from "../../parts/Asking";
-import { Button } from "../../parts/Button";
-import { TextField } from "../../parts/Field";
-import { Menu } from "../../parts/Menu";
-import { NetworkSign } from "../../parts/NetworkSign";
-import { Ways } from "../../parts/Ways";
-import { goOnAt } from "../../parts/focus";
-import { askForBoth } from "../../parts/sending";
-import { report } from "../../parts/Toast";
-import { shortly } from "../../parts/Told";
-import { formatComing, formatMoment, t } from "../../texts";
+import { openLink } from "../../bridge/openLink";
+import { type Post, type SimilarPost, changePost, usePosts } from "../../bridge/posts";
+import { linkTo } from "../../frame/route";
+import { useClickGuard } from "../../components/QuestionCard";
+import { Button } from "../../components/Button";
+import { TextField } from "../../components/Field";
+import { Menu } from "../../components/Menu";
+import { NetworkIcon } from "../../components/NetworkIcon";
+import { TextWithPageLinks } from "../../components/TextWithPageLinks";
+import { moveFocusTo } from "../../components/focus";
+import { similarPostQuestion } from "../../components/publishTime";
+import { report } from "../../components/Toast";
+import { toAnnouncement } from "../../components/Announcer";
+import { formatFutureTime, formatDateTime, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { Shown, mediaOf } from "./Shown";
-import { approve, refuse } from "./answers";
-import { obstacleOf } from "./obstacle";
-import { doubtOf, faultOf, rulesOf } from "./rules";
+import { PostPreview, postMedia } from "./PostPreview";
+import { approve, reject } from "./approval";
+import { blockerOf } from "./blocker";
+import { findPostWarning, findPostProblem, rulesOf } from "./rules";
 import css from "./posts.module.css";
-import { timeOf } from "./week";
+import { publishTimeOf } from "./week";
 
-const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
+const capitalize = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
 /** The time at which a post goes out. Pressing it offers later ones. */
 function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOther: () => void }) {
-  if (post.status === "failed") return <strong>{sentence(formatComing(new Date(post.at * 1000)))}</strong>;
-  const time = timeOf(post, channel);
+  if (post.status === "failed") return <strong>{capitalize(formatFutureTime(new Date(post.at * 1000)))}</strong>;
+  const time = publishTimeOf(post, channel);
   const later = (days: number) => () => {
     const moved = new Date(time);
     moved.setDate(moved.getDate() + days);
@@ -44,55 +44,57 @@ function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOth
       ]}
     >
       <Button tone="quiet" size="small">
-        {time.getTime() <= Date.now() ? t("As soon as you approve", "Hned po schválení") : sentence(formatComing(time))}
+        {time.getTime() <= Date.now()
+          ? t("As soon as you approve", "Hned po schválení")
+          : capitalize(formatFutureTime(time))}
       </Button>
     </Menu>
   );
 }
 
 /** Returns the URL of Reddit's form, filled in with the post. */
-const formOf = ({ title = "", text }: Post, { credentials }: Channel) =>
-  `https://www.reddit.com/r/${encodeURIComponent(communityOf(credentials))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
+const redditFormUrl = ({ title = "", text }: Post, { credentials }: Channel) =>
+  `https://www.reddit.com/r/${encodeURIComponent(subredditOf(credentials))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
 
 /** Ids of the posts whose form was opened in the browser. Their cards then ask for the URL of the published post. */
-const opened = new Set<string>();
+const openedForms = new Set<string>();
 
-interface AnswerProps {
+interface PostActionsProps {
   post: Post;
   channel?: Channel;
-  isWrong: boolean;
+  hasProblem: boolean;
   /** Id of the text that says which post it is. Screen readers read it with each answer. */
-  what: string;
+  labelId: string;
   /** Shows an error on the card. Moves the focus to the next card once the post is gone. */
-  answer: (work: () => Promise<unknown>) => () => Promise<void>;
+  runAction: (work: () => Promise<unknown>) => () => Promise<void>;
   onChange: () => void;
 }
 
-function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps) {
-  const [isOpened, setOpened] = useState(opened.has(post.id));
+function PostActions({ post, channel, hasProblem, labelId, runAction, onChange }: PostActionsProps) {
+  const [isOpened, setOpened] = useState(openedForms.has(post.id));
   const [url, setUrl] = useState("");
-  const isThere = answer(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
-  const no = (
-    <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+  const markAsSent = runAction(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
+  const rejectButton = (
+    <Button aria-describedby={labelId} size="small" tone="quiet" onPress={runAction(() => reject(post))}>
       {t("No", "Ne")}
     </Button>
   );
-  if (!channel) return no;
+  if (!channel) return rejectButton;
   if (post.mayBeOut)
     return (
       <>
-        <Button aria-describedby={what} size="small" onPress={isThere}>
+        <Button aria-describedby={labelId} size="small" onPress={markAsSent}>
           {t("It is there", "Je tam")}
         </Button>
-        <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => approve(post, channel))}>
+        <Button aria-describedby={labelId} size="small" tone="quiet" onPress={runAction(() => approve(post, channel))}>
           {t("No, send it again", "Není, poslat znovu")}
         </Button>
-        <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+        <Button aria-describedby={labelId} size="small" tone="quiet" onPress={runAction(() => reject(post))}>
           {t("No, discard it", "Není, zahodit ho")}
         </Button>
       </>
     );
-  if (isSentByHand(channel) && isOpened)
+  if (isPublishedManually(channel) && isOpened)
     return (
       <>
         <TextField
@@ -101,44 +103,44 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
           value={url}
           onChange={setUrl}
         />
-        <Button aria-describedby={what} size="small" onPress={isThere}>
+        <Button aria-describedby={labelId} size="small" onPress={markAsSent}>
           {t("It is there", "Je tam")}
         </Button>
-        {no}
+        {rejectButton}
       </>
     );
   const openForm = async () => {
-    await openLink(formOf(post, channel));
-    opened.add(post.id);
+    await openLink(redditFormUrl(post, channel));
+    openedForms.add(post.id);
     setOpened(true);
   };
   return (
     <>
-      {isSentByHand(channel) ? (
-        <Button aria-describedby={what} size="small" icon={ExternalLink} onPress={openForm}>
+      {isPublishedManually(channel) ? (
+        <Button aria-describedby={labelId} size="small" icon={ExternalLink} onPress={openForm}>
           {t("Open on {0}", "Otevřít na {0}", "Reddit")}
         </Button>
       ) : (
         <Button
-          aria-describedby={what}
+          aria-describedby={labelId}
           size="small"
           icon={Check}
-          disabled={isWrong}
-          onPress={answer(() => approve(post, channel))}
+          disabled={hasProblem}
+          onPress={runAction(() => approve(post, channel))}
         >
           {post.status === "failed" ? t("Send it again", "Poslat znovu") : t("Approve", "Schválit")}
         </Button>
       )}
-      <Button aria-describedby={what} size="small" tone="quiet" onPress={onChange}>
+      <Button aria-describedby={labelId} size="small" tone="quiet" onPress={onChange}>
         {t("Change", "Změnit")}
       </Button>
-      {no}
+      {rejectButton}
     </>
   );
 }
 
 /** Scrolls to the card of a waiting post and focuses it. Returns false if it is not on the page. */
-export function toCard(id: string): boolean {
+export function focusCard(id: string): boolean {
   const card = document.getElementById(id);
   card?.scrollIntoView({ block: "center", behavior: "smooth" });
   card?.focus({ preventScroll: true });
@@ -146,15 +148,19 @@ export function toCard(id: string): boolean {
 }
 
 /** Notice of a similar post, with a link to it, so that the user can withdraw one of them. */
-function Resembling({ similar, channel, onChange }: Pick<Props, "onChange"> & { similar: Similar; channel: Channel }) {
+function SimilarPostNotice({
+  similar,
+  channel,
+  onChange,
+}: Pick<Props, "onChange"> & { similar: SimilarPost; channel: Channel }) {
   const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
   return (
     <p className={css.trouble}>
-      {askForBoth(similar, timeOf(similar, channel))}{" "}
+      {similarPostQuestion(similar, publishTimeOf(similar, channel))}{" "}
       {other && !["sending", "sent"].includes(other.status) && (
         <a
-          href={address("promotion", "posts")}
-          onClick={(event) => (event.preventDefault(), toCard(other.id) || onChange(other.id))}
+          href={linkTo("promotion", "posts")}
+          onClick={(event) => (event.preventDefault(), focusCard(other.id) || onChange(other.id))}
         >
           {t("Look at it", "Podívat se")}
         </a>
@@ -167,26 +173,26 @@ interface Props {
   post: Post;
   channel?: Channel;
   /** Why the post could not be approved together with others. */
-  refused?: unknown;
+  approvalProblem?: unknown;
   /** Opens the form of a post: this one, or a similar one. */
   onChange: (id: string) => void;
 }
 
 /** A post that waits for the user's approval. */
-export function Card({ post, channel, refused, onChange }: Props) {
+export function Card({ post, channel, approvalProblem, onChange }: Props) {
   const card = useRef<HTMLElement>(null);
   const answers = useRef<HTMLElement>(null);
-  const settled = useSettled(answers);
+  const clickGuard = useClickGuard(answers);
   const [problem, setProblem] = useState<unknown>();
-  const obstacle = obstacleOf(channel, useAccounts());
-  const fault = channel && faultOf(post, channel);
-  const doubt = channel && doubtOf(post, channel);
+  const blocker = blockerOf(channel, useServiceAccounts());
+  const postProblem = channel && findPostProblem(post, channel);
+  const postWarning = channel && findPostWarning(post, channel);
   const similar = channel && post.similar;
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;
-  const what = useId();
+  const labelId = useId();
 
-  const answer = (work: () => Promise<unknown>) => async () => {
+  const runAction = (work: () => Promise<unknown>) => async () => {
     setProblem(undefined);
     const next = card.current?.nextElementSibling ?? card.current?.previousElementSibling;
     try {
@@ -194,24 +200,24 @@ export function Card({ post, channel, refused, onChange }: Props) {
     } catch (failure) {
       return setProblem(failure);
     }
-    goOnAt(next?.querySelector<HTMLElement>(":scope > footer button"), card.current);
+    moveFocusTo(next?.querySelector<HTMLElement>(":scope > footer button"), card.current);
   };
-  const refusal = problem ?? refused ?? post.error;
+  const error = problem ?? approvalProblem ?? post.error;
   // Two separate messages: a note on the post's time doesn't tell why it can't be approved, and a refusal doesn't tell
   // that the sign-in has ended.
-  const troubles = [refusal && explain(refusal), fault ?? doubt ?? obstacle];
+  const problems = [error && explain(error), postProblem ?? postWarning ?? blocker];
   return (
     <article
       ref={card}
       id={post.id}
       tabIndex={-1}
       className={css.post}
-      data-wrong={Boolean(refusal || fault || doubt || similar) || undefined}
+      data-wrong={Boolean(error || postProblem || postWarning || similar) || undefined}
       data-pictures={post.media.length > 0 || undefined}
-      aria-label={[networkNames[platform], formatMoment(post.at)].filter(Boolean).join(", ")}
+      aria-label={[networkNames[platform], formatDateTime(post.at)].filter(Boolean).join(", ")}
     >
       <header>
-        <NetworkSign name={platform} />
+        <NetworkIcon name={platform} />
         <div>
           <Time post={post} channel={channel} onOther={() => onChange(post.id)} />
           <small>
@@ -219,14 +225,14 @@ export function Card({ post, channel, refused, onChange }: Props) {
           </small>
         </div>
       </header>
-      {troubles.map(
-        (trouble, index) =>
-          trouble && (
+      {problems.map(
+        (problem, index) =>
+          problem && (
             <p key={index} className={css.trouble}>
-              {trouble === obstacle ? (
-                <a href={address("promotion", "channels")}>{trouble}</a>
+              {problem === blocker ? (
+                <a href={linkTo("promotion", "channels")}>{problem}</a>
               ) : (
-                <Ways text={trouble} />
+                <TextWithPageLinks text={problem} />
               )}{" "}
               {post.mayBeOut && home && index === 0 && (
                 <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home).catch(report))}>
@@ -236,20 +242,25 @@ export function Card({ post, channel, refused, onChange }: Props) {
             </p>
           ),
       )}
-      {similar && <Resembling similar={similar} channel={channel} onChange={onChange} />}
-      <span id={what} hidden>
-        {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
+      {similar && <SimilarPostNotice similar={similar} channel={channel} onChange={onChange} />}
+      <span id={labelId} hidden>
+        {[
+          networkNames[platform],
+          channel?.name,
+          formatFutureTime(publishTimeOf(post, channel)),
+          toAnnouncement(post.title || post.text),
+        ]
           .filter(Boolean)
           .join(", ")}
       </span>
-      <Shown post={post} platform={platform} media={mediaOf(post)} />
-      <footer ref={answers} {...settled}>
-        <Answers
+      <PostPreview post={post} platform={platform} media={postMedia(post)} />
+      <footer ref={answers} {...clickGuard}>
+        <PostActions
           post={post}
           channel={channel}
-          isWrong={Boolean(fault)}
-          what={what}
-          answer={answer}
+          hasProblem={Boolean(postProblem)}
+          labelId={labelId}
+          runAction={runAction}
           onChange={() => onChange(post.id)}
         />
       </footer>

@@ -1,38 +1,38 @@
 import { ImagePlus, X } from "lucide-react";
 import { call } from "../../bridge/call";
-import { Button, IconButton } from "../../parts/Button";
-import { PictureChoice } from "../../parts/PictureChoice";
+import { Button, IconButton } from "../../components/Button";
+import { PicturePicker } from "../../components/PicturePicker";
 import { t } from "../../texts";
-import { type Copy, type Library, addFile, addressOf, smallPicture } from "../library/media";
-import { projectFor } from "../library/project";
-import type { Medium } from "./Shown";
+import { type LibraryCopy, type Library, addFile, mediaUrl, smallPictureUrl } from "../library/media";
+import { ensureProject } from "../library/project";
+import type { PostMedium } from "./PostPreview";
 import css from "./posts.module.css";
 
-const most = 4;
+const maxMedia = 4;
 
 /** Converts a photo or video of the library for a post. */
-const fromLibrary = (copy: Copy): Medium => ({
+const fromLibrary = (copy: LibraryCopy): PostMedium => ({
   key: copy.id,
-  picture: smallPicture(copy.id),
-  ...(copy.type === "video" && { film: () => addressOf(copy) }),
+  picture: smallPictureUrl(copy.id),
+  ...(copy.type === "video" && { loadVideo: () => mediaUrl(copy) }),
 });
 
 interface Props {
   library: Library;
   project: string;
-  media: readonly Medium[];
-  onChange: (media: Medium[]) => void;
+  media: readonly PostMedium[];
+  onChange: (media: PostMedium[]) => void;
 }
 
 /** The pictures of a post. More can be added from the library or from the computer. */
 export function Pictures({ library: { copies = [], reload }, project, media, onChange }: Props) {
-  const add = (more: readonly Copy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, most));
+  const add = (more: readonly LibraryCopy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, maxMedia));
   const addFromComputer = async () => {
     const paths = await call("choose_files", { purpose: "media" });
     if (paths.length === 0) return;
-    const home = await projectFor(project);
-    const added: Copy[] = [];
-    for (const path of paths.slice(0, most - media.length)) added.push(...(await addFile(home, path)));
+    const projectId = await ensureProject(project);
+    const added: LibraryCopy[] = [];
+    for (const path of paths.slice(0, maxMedia - media.length)) added.push(...(await addFile(projectId, path)));
     add(added);
     await reload();
   };
@@ -51,23 +51,23 @@ export function Pictures({ library: { copies = [], reload }, project, media, onC
           />
         </span>
       ))}
-      {media.length < most && others.length > 0 && (
-        <PictureChoice
+      {media.length < maxMedia && others.length > 0 && (
+        <PicturePicker
           label={t("Add a picture from the library", "Přidat obrázek z knihovny")}
           value={undefined}
           options={others.map((copy) => ({
             value: copy.id,
             label: copy.name,
-            picture: <img className={css.choice} src={smallPicture(copy.id)} alt="" loading="lazy" />,
+            picture: <img className={css.choice} src={smallPictureUrl(copy.id)} alt="" loading="lazy" />,
           }))}
           onChange={(id) => add(others.filter((copy) => copy.id === id))}
         >
           <span className={css.add}>
             <ImagePlus aria-hidden />
           </span>
-        </PictureChoice>
+        </PicturePicker>
       )}
-      {media.length < most && (
+      {media.length < maxMedia && (
         <Button size="small" tone="quiet" onPress={addFromComputer}>
           {t("From this computer…", "Z počítače…")}
         </Button>

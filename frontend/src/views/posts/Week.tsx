@@ -1,22 +1,22 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useId } from "react";
-import { type Channel, useAccounts, useChannels } from "../../bridge/channels";
+import { type Channel, useServiceAccounts, useChannels } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
-import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
+import { type Post, isWaiting, postPictureUrl } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
-import { beginMessage } from "../../frame/newMessage";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { NetworkSign } from "../../parts/NetworkSign";
-import { Section } from "../../parts/Page";
-import { formatComing, formatDate, formatTime, inShort, t } from "../../texts";
+import { prepareMessage } from "../../frame/newMessage";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { NetworkIcon } from "../../components/NetworkIcon";
+import { Section } from "../../components/Page";
+import { formatFutureTime, formatDate, formatTime, truncate, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { allWays } from "../channels/ways";
-import { toCard } from "./Card";
-import { useChanging } from "./Change";
-import { obstacleOf, waitsForNetwork } from "./obstacle";
+import { channelMethods } from "../channels/connectionMethods";
+import { focusCard } from "./Card";
+import { usePostForm } from "./PostForm";
+import { blockerOf, waitsForNetwork } from "./blocker";
 import css from "./posts.module.css";
-import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
+import { type EmptySlot, type Slot, findEmptySlots, isSameDay, nextDays, publishTimeOf } from "./week";
 
 /** An item of a day. */
 interface Entry {
@@ -33,52 +33,60 @@ interface PlannedProps {
   onChange: () => void;
 }
 
-function Planned({ post, at, channel, onChange }: PlannedProps) {
-  const waits = isWaiting(post, channel);
-  const isOnItsWay = post.status === "sending";
-  const obstacle = obstacleOf(channel, useAccounts());
+function PlannedPost({ post, at, channel, onChange }: PlannedProps) {
+  const needsApproval = isWaiting(post, channel);
+  const isSending = post.status === "sending";
+  const blocker = blockerOf(channel, useServiceAccounts());
   return (
     <button
       type="button"
       className={css.planned}
-      data-waits={waits || undefined}
-      disabled={isOnItsWay}
-      onClick={() => (waits ? toCard(post.id) : onChange())}
+      data-waits={needsApproval || undefined}
+      disabled={isSending}
+      onClick={() => (needsApproval ? focusCard(post.id) : onChange())}
     >
-      {!waits && post.media.length > 0 && (
+      {!needsApproval && post.media.length > 0 && (
         <img
-          src={pictureOfPost(post, 0)}
+          src={postPictureUrl(post, 0)}
           alt=""
           loading="lazy"
           onError={({ currentTarget }) => (currentTarget.hidden = true)}
         />
       )}
       <span>
-        <NetworkSign name={channel?.platform ?? ""} />
+        <NetworkIcon name={channel?.platform ?? ""} />
         <strong>{clock(at)}</strong>
       </span>
       <small>
-        {waits
+        {needsApproval
           ? t("waits for you", "čeká na vás")
-          : isOnItsWay
+          : isSending
             ? t("on its way", "právě odchází")
-            : (obstacle ?? (waitsForNetwork(at) ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
+            : (blocker ?? (waitsForNetwork(at) ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
       </small>
     </button>
   );
 }
 
 /** An empty slot of the weekly plan. */
-function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent; projectId?: string }) {
-  const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
-  const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
-  const { at, network = "" } = place;
+function EmptySlotButton({
+  emptySlot,
+  writer,
+  projectId,
+}: {
+  emptySlot: EmptySlot;
+  writer?: Agent;
+  projectId?: string;
+}) {
+  const isConnected = useChannels().some(({ platform }) => !emptySlot.network || platform === emptySlot.network);
+  const method = channelMethods().find(({ platforms }) => platforms.includes(emptySlot.network ?? ""));
+  const { at, network = "" } = emptySlot;
   // Texts of Tavrel's own plans have translations. Those of agents stay as they are.
-  const [type, note] = [place.type, place.note].map((words) => words && explain(words));
+  const [type, note] = [emptySlot.type, emptySlot.note].map((words) => words && explain(words));
   const time = useId();
   const fill = () => {
-    const what = [networkNames[network] ?? network, formatComing(at), type, note].filter(Boolean).join(", ");
-    beginMessage(
+    const what = [networkNames[network] ?? network, formatFutureTime(at), type, note].filter(Boolean).join(", ");
+    prepareMessage(
       t("Write a post for this place of our plan: {0}", "Napiš příspěvek na toto místo v plánu: {0}", what),
       writer?.id,
       projectId,
@@ -87,12 +95,12 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
   return (
     <div className={css.planned} data-empty>
       <span>
-        <NetworkSign name={network} />
+        <NetworkIcon name={network} />
         <strong id={time}>{clock(at)}</strong>
       </span>
       {type && <small>{type}</small>}
-      {!isConnected && way ? (
-        <button type="button" onClick={() => go("promotion", "channels", way.id)}>
+      {!isConnected && method ? (
+        <button type="button" onClick={() => navigate("promotion", "channels", method.id)}>
           <Plus aria-hidden />
           {t("Connect {0}", "Připojit {0}", networkNames[network] ?? network)}
         </button>
@@ -100,7 +108,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
         writer && (
           <button type="button" aria-describedby={time} onClick={fill}>
             <Plus aria-hidden />
-            {t("Let {0} write it", "Ať to napíše {0}", inShort(writer.name, 25))}
+            {t("Let {0} write it", "Ať to napíše {0}", truncate(writer.name, 25))}
           </button>
         )
       )}
@@ -119,11 +127,16 @@ interface Props {
 
 /** The next seven days: posts that wait, posts that go out, and empty slots of the weekly plan. */
 export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
-  const { change, form } = useChanging(channelOf);
+  const { change, form } = usePostForm(channelOf);
   const coming = posts
     .filter(({ status }) => status === "draft" || status === "approved" || status === "sending")
     .map((post) => ({ post, channel: channelOf(post) }))
-    .map(({ post, channel }) => ({ post, channel, platform: channel?.platform ?? "", time: timeOf(post, channel) }));
+    .map(({ post, channel }) => ({
+      post,
+      channel,
+      platform: channel?.platform ?? "",
+      time: publishTimeOf(post, channel),
+    }));
   const sent = posts.flatMap((post) =>
     post.status === "sent" && post.sentAt
       ? [{ time: new Date(post.sentAt * 1000), platform: channelOf(post)?.platform ?? "" }]
@@ -132,15 +145,22 @@ export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
   const entries: Entry[] = [
     ...coming.map(({ post, channel, time }) => ({
       at: time,
-      content: <Planned key={post.id} post={post} at={time} channel={channel} onChange={() => change(post.id)} />,
+      content: <PlannedPost key={post.id} post={post} at={time} channel={channel} onChange={() => change(post.id)} />,
     })),
-    ...emptyPlaces(slots ?? [], [...coming, ...sent]).map((place) => ({
-      at: place.at,
-      content: <Place key={`${place.at} ${place.network}`} place={place} writer={writer} projectId={projectId} />,
+    ...findEmptySlots(slots ?? [], [...coming, ...sent]).map((emptySlot) => ({
+      at: emptySlot.at,
+      content: (
+        <EmptySlotButton
+          key={`${emptySlot.at} ${emptySlot.network}`}
+          emptySlot={emptySlot}
+          writer={writer}
+          projectId={projectId}
+        />
+      ),
     })),
   ].sort((left, right) => left.at.getTime() - right.at.getTime());
   const askForPlan = () =>
-    beginMessage(
+    prepareMessage(
       t(
         "Suggest a weekly plan for our posts: which days, which network, what kind. Save it once I agree.",
         "Navrhni týdenní plán našich příspěvků: které dny, která síť, jaký druh. Až budu souhlasit, ulož ho.",

@@ -2,25 +2,25 @@ import { PenLine } from "lucide-react";
 import { useEffect } from "react";
 import { type Channel, setWriter } from "../../bridge/channels";
 import { type Post, loadPosts, sendDuePosts, usePosts } from "../../bridge/posts";
-import { go } from "../../frame/place";
+import { navigate } from "../../frame/route";
 import { useWorkspace } from "../../bridge/workspace";
-import { beginMessage } from "../../frame/newMessage";
-import { Button } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Select } from "../../parts/Menu";
-import { Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { agentOption } from "../../parts/options";
-import { t, useMinute } from "../../texts";
+import { prepareMessage } from "../../frame/newMessage";
+import { Button } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Select } from "../../components/Menu";
+import { Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { agentOption } from "../../components/options";
+import { t, useMinuteTick } from "../../texts";
 import { Hire } from "../gallery/Hire";
-import { useWaiting } from "./Waiting";
+import { useWaitingCards } from "./WaitingPosts";
 import { Week } from "./Week";
-import { WentOut } from "./WentOut";
+import { PublishedPosts } from "./PublishedPosts";
 import css from "./posts.module.css";
-import { useView } from "./useView";
+import { usePostsView } from "./usePostsView";
 
 const ConnectChannel = () => (
-  <Button tone="main" onPress={() => go("promotion", "channels")}>
+  <Button tone="main" onPress={() => navigate("promotion", "channels")}>
     {t("Connect a channel", "Připojit kanál")}
   </Button>
 );
@@ -28,15 +28,15 @@ const ConnectChannel = () => (
 /** Offers to hire an agent for channels that have no writer, or to choose one. */
 function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
   const agents = useWorkspace(({ agents }) => agents);
-  const giveChannels = async (id: string) => {
+  const assignChannels = async (id: string) => {
     for (const channel of channels) await setWriter(channel, id);
   };
   return (
     <>
       <Hire
-        why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
-        fitting={["Mila"]}
-        onHired={giveChannels}
+        reason={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
+        suitable={["Mila"]}
+        onHired={assignChannels}
       />
       {agents.length > 0 && (
         <Select
@@ -44,7 +44,7 @@ function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
           label={t("Posts are written by", "Příspěvky píše")}
           value=""
           options={agents.map(agentOption)}
-          onChange={giveChannels}
+          onChange={assignChannels}
         />
       )}
     </>
@@ -52,10 +52,10 @@ function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
 }
 
 /** Shown while a channel or a writer is missing, with a button that adds it. */
-function Beginning({ channels }: { channels: readonly Channel[] }) {
+function MissingSetup({ channels }: { channels: readonly Channel[] }) {
   const hasChannel = channels.length > 0;
   return (
-    <Empty
+    <EmptyState
       title={t("Posts that write themselves", "Příspěvky, které se píšou samy")}
       action={hasChannel ? <ChooseWriter channels={channels} /> : <ConnectChannel />}
     >
@@ -64,7 +64,7 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
         "Příspěvky píše agent. Vy je schválíte a vyjdou ve svůj čas.",
       )}{" "}
       {!hasChannel && t("Start by choosing where.", "Nejdřív zvolte kam.")}
-    </Empty>
+    </EmptyState>
   );
 }
 
@@ -72,21 +72,21 @@ const none: Post[] = [];
 
 /** The posts that wait for approval, the coming week, and what was published. */
 export default function Posts() {
-  useMinute();
+  useMinuteTick();
   const { posts: all, problem } = usePosts((state) => state);
   useEffect(() => void sendDuePosts(), []); // also reports posts whose sending was interrupted
-  const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();
+  const { channels, channelOf, isShown, choice, writer, slots, projectId } = usePostsView();
   const posts = (all ?? none).filter(isShown);
-  const { count, ready, words, next, forAll, cards } = useWaiting(posts);
+  const { count, ready, words, next, approveAllButton, cards } = useWaitingCards(posts);
   if (!all)
     return problem === undefined ? (
-      <Working label={t("Looking for your posts…", "Hledají se vaše příspěvky…")} />
+      <BusyIndicator label={t("Looking for your posts…", "Hledají se vaše příspěvky…")} />
     ) : (
       <Page title={t("Posts", "Příspěvky")}>
         <Problem problem={problem} onRetry={loadPosts} />
       </Page>
     );
-  if (all.length === 0 && !writer) return <Beginning channels={channels} />;
+  if (all.length === 0 && !writer) return <MissingSetup channels={channels} />;
 
   return (
     <Page
@@ -109,7 +109,7 @@ export default function Posts() {
               icon={PenLine}
               tone={ready > 1 ? "normal" : "main"}
               onPress={() =>
-                beginMessage(
+                prepareMessage(
                   t("Write our posts for the next week.", "Napiš naše příspěvky na příští týden."),
                   writer.id,
                   projectId,
@@ -119,7 +119,7 @@ export default function Posts() {
               {t("Ask {0} for posts", "Příspěvky napíše {0}", writer.name)}
             </Button>
           )}
-          {forAll}
+          {approveAllButton}
         </>
       }
     >
@@ -131,7 +131,7 @@ export default function Posts() {
         </div>
       )}
       <Week posts={posts} channelOf={channelOf} slots={slots} writer={writer} projectId={projectId} />
-      <WentOut posts={posts} channelOf={channelOf} writer={writer} projectId={projectId} />
+      <PublishedPosts posts={posts} channelOf={channelOf} writer={writer} projectId={projectId} />
     </Page>
   );
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Post } from "../../bridge/posts";
-import { doubtOf } from "./rules";
+import { findPostWarning } from "./rules";
 
 test.each([
   ["é", 1],
@@ -16,13 +16,14 @@ test.each([
   ["https://example.com/a-long-way-to-a-page", 23],
 ])("X counts %s as %i", (text, length) => {
   const doubt = (letters: number) =>
-    doubtOf({ text: `${"a".repeat(letters)} ${text}`, media: [] as string[] } as Post, { platform: "x" });
+    findPostWarning({ text: `${"a".repeat(letters)} ${text}`, media: [] as string[] } as Post, { platform: "x" });
   expect(doubt(279 - length)).toBeUndefined();
   expect(doubt(280 - length)).toContain("281");
 });
 
-test("Whoever posts a video with pictures hears where these won't be seen", () => {
-  const doubt = (platform: string, ...media: string[]) => doubtOf({ text: "", media } as unknown as Post, { platform });
+test("a video with pictures causes a warning on networks that don't show the pictures", () => {
+  const doubt = (platform: string, ...media: string[]) =>
+    findPostWarning({ text: "", media } as unknown as Post, { platform });
   expect(doubt("facebook", "a.jpg", "b.mp4")).toContain("Facebook");
   expect(doubt("tiktok", "a.jpg", "b.mp4")).toContain("TikTok");
   expect(doubt("facebook", "a.jpg", "b.jpg")).toBeUndefined();

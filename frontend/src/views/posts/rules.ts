@@ -5,10 +5,10 @@ import type { Post } from "../../bridge/posts";
 import { formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 
-type Written = Pick<Post, "text" | "title" | "placement" | "media" | "mediaBytes">;
+type CheckedPost = Pick<Post, "text" | "title" | "placement" | "media" | "mediaBytes">;
 
 /** How a network shows a post. */
-interface Look {
+interface NetworkDisplay {
   /** The picture comes first, with the text below. */
   isPicture?: boolean;
   /** Maximum height of a picture, relative to its width. */
@@ -17,7 +17,7 @@ interface Look {
   home?: string;
 }
 
-const looks: Record<string, Look> = {
+const networkDisplays: Record<string, NetworkDisplay> = {
   instagram: { isPicture: true, home: "https://www.instagram.com/" },
   tiktok: { isPicture: true, tallest: 1.5, home: "https://www.tiktok.com/" },
   youtube: { isPicture: true, tallest: 0.5625, home: "https://studio.youtube.com/" },
@@ -36,14 +36,14 @@ interface Limits {
   longestTitle?: number;
   paid?: boolean;
   visible?: number;
-  feed?: Numbers;
-  story?: Numbers;
+  feed?: MediaCounts;
+  story?: MediaCounts;
   /** Pictures of another shape are cropped. */
   picture?: { megabytes?: number; megapixels?: number; tallest?: number; widest?: number };
   video?: number;
   together?: object;
 }
-interface Numbers {
+interface MediaCounts {
   least?: number;
   most?: number;
   leastVideos?: number;
@@ -53,10 +53,13 @@ interface Numbers {
 }
 const limits: Record<string, Limits | undefined> = table;
 
-export const rulesOf = (platform: string): Look & Limits => ({ ...looks[platform], ...limits[platform] });
+export const rulesOf = (platform: string): NetworkDisplay & Limits => ({
+  ...networkDisplays[platform],
+  ...limits[platform],
+});
 
 /** Splits the text into the part that is visible at first, and the part behind "more". */
-export function cutText(text: string, visible = Infinity): [seen: string, later: string] {
+export function splitAtMore(text: string, visible = Infinity): [seen: string, later: string] {
   const letters = [...text];
   if (letters.length <= visible) return [text, ""];
   const seen = letters
@@ -71,23 +74,23 @@ export const isVideo = (path: string) => /\.(mp4|mov|webm)$/i.test(path);
 /** Whether the file is sent in its full size. Photos are reduced if necessary, but not videos and GIFs. */
 const isHeavy = (path: string) => isVideo(path) || /\.gif$/i.test(path);
 
-/** Returns what is wrong with the pictures and videos, in the words with which the back end would refuse them. */
-function faultOfMedia({ media, placement }: Written, { feed, story }: Limits): string | undefined {
+/** Returns what is wrong with the pictures and videos, in the words with which the back end would reject them. */
+function mediaProblem({ media, placement }: CheckedPost, { feed, story }: Limits): string | undefined {
   const takes = placement === "story" ? story : feed;
   if (!takes) return undefined;
   const { least = 0, most = media.length, leastVideos = 0, mostVideos = media.length, refusal } = takes;
   const videos = media.filter(isVideo).length;
-  const isTaken = media.length >= least && media.length <= most && videos >= leastVideos && videos <= mostVideos;
-  return isTaken ? undefined : explain(refusal);
+  const isAccepted = media.length >= least && media.length <= most && videos >= leastVideos && videos <= mostVideos;
+  return isAccepted ? undefined : explain(refusal);
 }
 
 const countCharacters = (text: string) => [...text].length;
 
 /** Emoji of several characters: flags, keycaps, and those with modifiers. */
-const joined = /\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}(?:\ufe0f|\p{EMod}|\u200d\p{ExtPict})+/gu;
+const combinedEmoji = /\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}(?:\ufe0f|\p{EMod}|\u200d\p{ExtPict})+/gu;
 
 /** Characters that X counts once. */
-const simple = /[\0-\u10ff\u2000-\u200d\u2010-\u201f\u2032-\u2037]/;
+const countedOnce = /[\0-\u10ff\u2000-\u200d\u2010-\u201f\u2032-\u2037]/;
 
 /**
  * Returns the length of a text as the network counts it. X counts a URL as 23 characters, and emoji, East Asian
@@ -95,15 +98,15 @@ const simple = /[\0-\u10ff\u2000-\u200d\u2010-\u201f\u2032-\u2037]/;
  */
 function lengthOn(platform: string, text: string): number {
   if (platform !== "x") return countCharacters(text);
-  const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23)).replace(joined, "aa");
-  return [...short].reduce((length, letter) => length + (simple.test(letter) ? 1 : 2), 0);
+  const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23)).replace(combinedEmoji, "aa");
+  return [...short].reduce((length, letter) => length + (countedOnce.test(letter) ? 1 : 2), 0);
 }
 
-/** Returns why the network would refuse the post, undefined if it accepts it. */
-export function faultOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
+/** Returns why the network would reject the post, undefined if it accepts it. */
+export function findPostProblem(post: CheckedPost, { platform }: Pick<Channel, "platform">): string | undefined {
   const takes = rulesOf(platform);
-  const fault = faultOfMedia(post, takes);
-  if (fault) return fault;
+  const problem = mediaProblem(post, takes);
+  if (problem) return problem;
   const { longest, longestTitle, paid } = takes;
   const name = networkNames[platform]!;
   if (longestTitle && countCharacters(post.title ?? "") > longestTitle)
@@ -128,7 +131,7 @@ export function faultOf(post: Written, { platform }: Pick<Channel, "platform">):
  * Returns a warning about media that won't be visible, or about limits that don't apply to all accounts. Only the user
  * knows whether they apply to theirs.
  */
-export function doubtOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
+export function findPostWarning(post: CheckedPost, { platform }: Pick<Channel, "platform">): string | undefined {
   const { longest = Infinity, paid, video, feed } = rulesOf(platform);
   const length = lengthOn(platform, post.text);
   if (feed?.videoAlone && post.media.length > 1 && post.media.some(isVideo))

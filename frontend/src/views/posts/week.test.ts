@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { type Slot, emptyPlaces } from "./week";
+import { type Slot, findEmptySlots } from "./week";
 
 const friday = new Date(2027, 0, 1, 10, 0);
 const at = (day: number, hour: number) => new Date(2027, 0, day, hour);
 
-test("a post fills the closest place of its network on its day", () => {
+test("a post fills the closest slot of its network on the same day", () => {
   const plan: Slot[] = [
     { day: "Friday", time: "09:00", network: "instagram" },
     { day: "Friday", time: "18:00", network: "instagram" },
@@ -13,7 +13,7 @@ test("a post fills the closest place of its network on its day", () => {
     { day: "Wednesday", time: "19:00" },
   ];
   const left = (...planned: [Date, string][]) =>
-    emptyPlaces(
+    findEmptySlots(
       plan,
       planned.map(([time, platform]) => ({ time, platform })),
       friday,

@@ -1,8 +1,9 @@
 import type { Channel } from "../../bridge/channels";
-import { type Post, type Similar, knownPosts } from "../../bridge/posts";
-import { timeAmong } from "../../parts/sending";
+import { type Post, type SimilarPost, knownPosts } from "../../bridge/posts";
+import { estimatePublishTime } from "../../components/publishTime";
 
-export const timeOf = (post: Post | Similar, channel?: Channel) => timeAmong(knownPosts(), post, channel);
+export const publishTimeOf = (post: Post | SimilarPost, channel?: Channel) =>
+  estimatePublishTime(knownPosts(), post, channel);
 
 /** Returns the next seven days at midnight, beginning with today. */
 export const nextDays = (now = new Date()) =>
@@ -19,11 +20,11 @@ export interface Slot {
   network?: string;
   note?: string;
 }
-export type EmptyPlace = Slot & { at: Date };
+export type EmptySlot = Slot & { at: Date };
 
 const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 
-function momentOf({ day, time }: Slot, now: Date): Date | undefined {
+function slotTime({ day, time }: Slot, now: Date): Date | undefined {
   const midnight = nextDays(now).find((date) => weekdays[date.getDay()] === day);
   const [hours, minutes] = time.split(":").map(Number);
   midnight?.setHours(hours ?? 0, minutes ?? 0);
@@ -31,23 +32,23 @@ function momentOf({ day, time }: Slot, now: Date): Date | undefined {
 }
 
 /** Returns the coming slots without a post. A post fills the closest slot of its network on the same day. */
-export function emptyPlaces(
+export function findEmptySlots(
   slots: readonly Slot[],
   planned: readonly { time: Date; platform: string }[],
   now = new Date(),
-): EmptyPlace[] {
-  let places = slots
+): EmptySlot[] {
+  let candidates = slots
     .flatMap((slot) => {
-      const at = momentOf(slot, now);
+      const at = slotTime(slot, now);
       return at ? [{ ...slot, at }] : [];
     })
     .sort((left, right) => left.at.getTime() - right.at.getTime());
   for (const { time, platform } of planned) {
-    const distance = ({ at }: EmptyPlace) => Math.abs(at.getTime() - time.getTime());
-    const filled = places
+    const distance = ({ at }: EmptySlot) => Math.abs(at.getTime() - time.getTime());
+    const filled = candidates
       .filter(({ at, network }) => isSameDay(at, time) && (!network || network === platform))
       .sort((left, right) => distance(left) - distance(right))[0];
-    places = places.filter((place) => place !== filled);
+    candidates = candidates.filter((slot) => slot !== filled);
   }
-  return places.filter(({ at }) => at > now);
+  return candidates.filter(({ at }) => at > now);
 }

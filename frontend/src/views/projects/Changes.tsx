@@ -1,18 +1,18 @@
 import type { Task } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Badge } from "../../parts/Badge";
-import { Row } from "../../parts/Row";
-import { Section } from "../../parts/Page";
-import { counted, formatAgo, t, useMinute } from "../../texts";
+import { navigate } from "../../frame/route";
+import { Badge } from "../../components/Badge";
+import { Row } from "../../components/Row";
+import { Section } from "../../components/Page";
+import { counted, formatAgo, t, useMinuteTick } from "../../texts";
 import { Face } from "../chat/Face";
-import { placeOfRun, stateOf, useTaking } from "../work/runs";
-import { useAbout } from "../work/useAbout";
-import { Some } from "./Some";
+import { workPageId, stateOf, useRunAssignment } from "../work/runs";
+import { useRunTitle } from "../work/useRunTitle";
+import { ShortList } from "./ShortList";
 
-const filesIn = ({ changeCount, changes }: Task) =>
+const countFiles = ({ changeCount, changes }: Task) =>
   counted(
     changeCount ?? changes?.length ?? 0,
     ["{0} changed file", "{0} changed files"],
@@ -20,15 +20,15 @@ const filesIn = ({ changeCount, changes }: Task) =>
   );
 
 function Change({ task, about }: { task: Task; about: string }) {
-  const { agent, name } = useTaking(task);
+  const { agent, name } = useRunAssignment(task);
   const state = stateOf(task);
   return (
     <Row
       leading={<Face agent={agent} size={30} />}
       title={about}
-      detail={[name, filesIn(task), formatAgo(task.finishedAt ?? task.createdAt)].join(" · ")}
+      detail={[name, countFiles(task), formatAgo(task.finishedAt ?? task.createdAt)].join(" · ")}
       trailing={state && <Badge tone={state.tone}>{state.label}</Badge>}
-      onPress={() => go("work", placeOfRun(task))}
+      onPress={() => navigate("work", workPageId(task))}
     />
   );
 }
@@ -36,13 +36,13 @@ function Change({ task, about }: { task: Task; about: string }) {
 /** The runs that have changed files of the project, the latest first. */
 export function Changes({ project }: { project: string }) {
   const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(isOver).length);
-  const { value } = useAnswer(() => workspaceCall("endedRuns", { project, changed: true }), [project, over]);
-  const about = useAbout();
-  useMinute();
+  const { value } = useAsync(() => workspaceCall("endedRuns", { project, changed: true }), [project, over]);
+  const about = useRunTitle();
+  useMinuteTick();
   if (!value?.items.length) return null;
   return (
     <Section title={t("Changes", "Změny")}>
-      <Some items={value.items} render={(task) => <Change key={task.id} task={task} about={about(task)} />} />
+      <ShortList items={value.items} render={(task) => <Change key={task.id} task={task} about={about(task)} />} />
     </Section>
   );
 }

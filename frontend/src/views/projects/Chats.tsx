@@ -1,15 +1,15 @@
-import { secondsOf } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { parseTimestamp } from "../../bridge/records";
+import { useAsync } from "../../bridge/useAsync";
 import { searchChats, useWorkspace } from "../../bridge/workspace";
-import { address, wayOn } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Card, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
+import { linkTo, deferNavigation } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Card, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
 import { formatAgo, t } from "../../texts";
 import { filterChats } from "../chat/list";
-import { chooseFor } from "../chat/marking";
-import { titleOf } from "../chat/names";
-import { allOf } from "./Some";
+import { selectForProject } from "../chat/selection";
+import { displayTitle } from "../chat/names";
+import { showAllLabel } from "./ShortList";
 import css from "./projects.module.css";
 
 const shown = 6;
@@ -17,13 +17,13 @@ const shown = 6;
 /** The latest chats of the project, with a button that shows all. */
 export function Chats({ project }: { project: string }) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks));
-  const { value, problem, reload } = useAnswer(() => searchChats({ project, order: "used" }), [project, tasks.length]);
+  const { value, problem, reload } = useAsync(() => searchChats({ project, order: "used" }), [project, tasks.length]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
+  if (!value) return <BusyIndicator small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {
-    const goOn = wayOn();
+    const continueTo = deferNavigation();
     await filterChats({ project });
-    goOn("chat");
+    continueTo("chat");
   };
   return (
     <>
@@ -32,24 +32,24 @@ export function Chats({ project }: { project: string }) {
       ) : (
         <Card>
           {value.items.slice(0, shown).map((chat) => (
-            <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
+            <a key={chat.id} className={css.chat} href={linkTo("chat", chat.id)}>
               <span>
-                {titleOf(
+                {displayTitle(
                   chat,
                   tasks.find(({ conversationId }) => conversationId === chat.id),
                 )}
               </span>
-              <small>{formatAgo(chat.lastUsed ?? secondsOf(chat.timestamp))}</small>
+              <small>{formatAgo(chat.lastUsed ?? parseTimestamp(chat.timestamp))}</small>
             </a>
           ))}
         </Card>
       )}
       {value.total > shown && (
         <Button size="small" onPress={showAll}>
-          {allOf(value.total)}
+          {showAllLabel(value.total)}
         </Button>
       )}
-      <Button size="small" onPress={() => chooseFor(project)}>
+      <Button size="small" onPress={() => selectForProject(project)}>
         {t("Add earlier chats", "Přidat dřívější chaty")}
       </Button>
     </>

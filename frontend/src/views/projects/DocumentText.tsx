@@ -1,14 +1,14 @@
 import { Trash2 } from "lucide-react";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
-import { Select } from "../../parts/Menu";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { projectOption } from "../../parts/options";
+import { Button } from "../../components/Button";
+import { Dialog } from "../../components/Dialog";
+import { Select } from "../../components/Menu";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { projectOption } from "../../components/options";
 import { t } from "../../texts";
-import { type Document, documentsChanged } from "./documents";
+import { type Document, reloadDocuments } from "./documents";
 import { nameOf } from "./files";
 import css from "./files.module.css";
 
@@ -16,17 +16,17 @@ import css from "./files.module.css";
 export function DocumentText({ document, onClose }: { document: Document; onClose: () => void }) {
   const { id, projectId } = document;
   const projects = useWorkspace(({ projects }) => projects);
-  const { value, problem, reload } = useAnswer(() => workspaceCall("documentPreview", { id }), [id]);
+  const { value, problem, reload } = useAsync(() => workspaceCall("documentPreview", { id }), [id]);
   // The document's project is deleted, so no agent uses it.
-  const isLeft = projectId && !projects.some(({ id }) => id === projectId);
+  const isOrphaned = projectId && !projects.some(({ id }) => id === projectId);
   const move = async (projectId: string) => {
     await workspaceCall("moveDocument", { id, projectId });
-    documentsChanged();
+    reloadDocuments();
     onClose();
   };
   const remove = async () => {
     await workspaceCall("deleteDocument", { id });
-    documentsChanged();
+    reloadDocuments();
     onClose();
   };
   return (
@@ -45,7 +45,7 @@ export function DocumentText({ document, onClose }: { document: Document; onClos
             label={t("Available in", "Dostupné v")}
             value={projectId ?? ""}
             options={[
-              ...(isLeft ? [{ value: projectId, label: t("No project", "Žádný projekt") }] : []),
+              ...(isOrphaned ? [{ value: projectId, label: t("No project", "Žádný projekt") }] : []),
               { value: "", label: t("All projects", "Všechny projekty") },
               ...projects.map(projectOption),
             ]}
@@ -61,7 +61,7 @@ export function DocumentText({ document, onClose }: { document: Document; onClos
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
+      {!value && problem === undefined && <BusyIndicator small label={t("Searching…", "Hledá se…")} />}
       {value && <p className={css.text}>{value.text}</p>}
     </Dialog>
   );

@@ -1,17 +1,17 @@
 import { FolderOpen } from "lucide-react";
 import { call } from "../../bridge/call";
-import { isThere } from "../../bridge/isThere";
+import { pathExists } from "../../bridge/pathExists";
 import type { Project } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useRecordForm } from "../../frame/recordForm";
-import { IconButton } from "../../parts/Button";
-import { TextArea, TextField } from "../../parts/Field";
-import { Page } from "../../parts/Page";
+import { IconButton } from "../../components/Button";
+import { TextArea, TextField } from "../../components/Field";
+import { Page } from "../../components/Page";
 import { t } from "../../texts";
 import { FolderChoice } from "./FolderChoice";
-import { Icon } from "./Icon";
+import { IconPicker } from "./IconPicker";
 import { ProjectCard } from "./ProjectCard";
-import { writtenOnCard } from "./card";
+import { unsavedCard } from "./card";
 import css from "./projects.module.css";
 
 /** Form for a project: its name, its instructions and the folder in which its agents work. */
@@ -23,18 +23,18 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
     create: t("Create the project", "Vytvořit projekt"),
     hasPage: true,
     tidy: (draft) => ({ ...draft, folder: draft.folder?.trim() ?? "" }),
-    beside: writtenOnCard(project.id),
+    otherInput: unsavedCard(project.id),
   });
 
   const { folder } = project;
-  const { value: isGone } = useAnswer(async () => Boolean(folder) && !(await isThere(folder!)), [folder]);
+  const { value: isGone } = useAsync(async () => Boolean(folder) && !(await pathExists(folder!)), [folder]);
 
   return (
     <Page title={isNew ? t("New project", "Nový projekt") : project.name} actions={actions}>
       {problem}
       <div className={css.form}>
         <div className={css.name}>
-          <Icon name={draft.name} icon={draft.icon} onChange={(icon) => change({ icon })} />
+          <IconPicker name={draft.name} icon={draft.icon} onChange={(icon) => change({ icon })} />
           {nameField}
         </div>
         <TextArea

@@ -9,18 +9,18 @@ import {
 } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 import { call } from "../../bridge/call";
-import { isRecording, stopWritingDown, useTranscription, writeDown } from "../../bridge/recordings";
-import { address, go } from "../../frame/place";
-import { IconButton } from "../../parts/Button";
-import { FileIcon } from "../../parts/FileChip";
-import { Menu, type MenuItem } from "../../parts/Menu";
-import { Row } from "../../parts/Row";
-import { report } from "../../parts/Toast";
-import { tellProgress } from "../../parts/WrittenDown";
-import { formatAgo, formatBytes, t, useMinute } from "../../texts";
-import { isPicture } from "../chat/files";
-import { type Document, everybody, isDocument, letAgentsKnow, ownerIsGone } from "./documents";
-import { type Entry, addFiles, askAbout, filesAction, openFile, pathOf, places, wayInto } from "./files";
+import { isRecordingFile, cancelTranscription, useTranscription, transcribe } from "../../bridge/transcription";
+import { linkTo, navigate } from "../../frame/route";
+import { IconButton } from "../../components/Button";
+import { FileIcon } from "../../components/FileChip";
+import { Menu, type MenuItem } from "../../components/Menu";
+import { Row } from "../../components/Row";
+import { report } from "../../components/Toast";
+import { describeProgress } from "../../components/TranscribeButton";
+import { formatAgo, formatBytes, t, useMinuteTick } from "../../texts";
+import { isPictureFile } from "../chat/attachments";
+import { type Document, noProject, isDocument, addDocuments, deletedProjectNote } from "./documents";
+import { type Entry, addFiles, askAbout, filesAction, openFile, pathOf, places, folderRoute } from "./files";
 import css from "./files.module.css";
 
 interface Props {
@@ -31,14 +31,15 @@ interface Props {
 }
 
 const open = ({ project, entry, onRead }: Props) => {
-  if (!entry.in) onRead(entry.document!);
-  else if (entry.bytes === undefined) go("projects", project || everybody, "files", ...wayInto(entry.name, entry.in));
+  if (!entry.parent) onRead(entry.document!);
+  else if (entry.bytes === undefined)
+    navigate("projects", project || noProject, "files", ...folderRoute(entry.name, entry.parent));
   else openFile(project, pathOf(entry)).catch(report);
 };
 
 /** Converts a recording to text and adds that to the project's files. Without a project, opens the text. */
-const turnIntoText = (project: string, path: string, { place, folder }: NonNullable<Entry["in"]>) =>
-  writeDown(path, (text) =>
+const transcribeToProject = (project: string, path: string, { place, folder }: NonNullable<Entry["parent"]>) =>
+  transcribe(path, (text) =>
     project
       ? place === "chats"
         ? addFiles(project, "all", "", [text])
@@ -49,7 +50,7 @@ const turnIntoText = (project: string, path: string, { place, folder }: NonNulla
 function More({ project, entry, onRead }: Props) {
   const path = pathOf(entry);
   const text = useTranscription(path);
-  const { document, in: folder } = entry;
+  const { document, parent: folder } = entry;
   if (!folder) return null;
   const chat = folder.place === "chats" ? folder.folder.split("/")[0] : undefined;
   const items: (MenuItem | false)[] = [
@@ -64,15 +65,15 @@ function More({ project, entry, onRead }: Props) {
         isDocument(entry.name) && {
           label: t("Let agents use it", "Zpřístupnit agentům"),
           icon: BookOpenText,
-          onChoose: () => letAgentsKnow(project, [path]),
+          onChoose: () => addDocuments(project, [path]),
         },
-    isRecording(entry.name) &&
+    isRecordingFile(entry.name) &&
       (text && text.problem === undefined
-        ? { label: t("Stop", "Zastavit"), icon: Square, onChoose: () => stopWritingDown(path) }
+        ? { label: t("Stop", "Zastavit"), icon: Square, onChoose: () => cancelTranscription(path) }
         : {
             label: t("Turn it into text", "Převést na text"),
             icon: FileText,
-            onChoose: () => void turnIntoText(project, path, folder),
+            onChoose: () => void transcribeToProject(project, path, folder),
           }),
     {
       label: t("Show in its folder", "Ukázat ve složce"),
@@ -82,7 +83,7 @@ function More({ project, entry, onRead }: Props) {
     chat !== undefined && {
       label: t("Open the chat", "Otevřít chat"),
       icon: MessagesSquare,
-      onChoose: () => go("chat", chat),
+      onChoose: () => navigate("chat", chat),
     },
   ];
   return (
@@ -93,27 +94,27 @@ function More({ project, entry, onRead }: Props) {
 }
 
 /** Returns the location of a file, for lists that contain several folders. */
-function placeOf({ in: within }: Entry) {
-  if (!within) return t("What agents know", "Co agenti znají");
-  const { place, folder, title } = within;
+function describeLocation({ parent }: Entry) {
+  if (!parent) return t("What agents know", "Co agenti znají");
+  const { place, folder, title } = parent;
   return place === "chats"
     ? title || places.chats()
     : [places[place](), ...folder.split("/")].filter(Boolean).join(" › ");
 }
 
 /** Marks a file or document in which agents find passages to quote. */
-function KnownMark({ project, document }: { project: string; document: Document }) {
+function KnownToAgentsBadge({ project, document }: { project: string; document: Document }) {
   return (
     <span className={css.known}>
       <BookOpenText aria-hidden />
-      <span>{!project && document.projectId ? ownerIsGone() : t("Agents know it", "Agenti to znají")}</span>
+      <span>{!project && document.projectId ? deletedProjectNote() : t("Agents know it", "Agenti to znají")}</span>
     </span>
   );
 }
 
-export const FileRow = memo(function FileRow(props: Props & { placed?: boolean }) {
-  const { project, entry, placed } = props;
-  useMinute();
+export const FileRow = memo(function FileRow(props: Props & { showsLocation?: boolean }) {
+  const { project, entry, showsLocation } = props;
+  useMinuteTick();
   const text = useTranscription(pathOf(entry));
   const size = entry.bytes === undefined ? "" : formatBytes(entry.bytes);
   return (
@@ -122,24 +123,24 @@ export const FileRow = memo(function FileRow(props: Props & { placed?: boolean }
       title={
         entry.document ? (
           <span className={css.named}>
-            <span>{entry.name}</span> <KnownMark project={project} document={entry.document} />
+            <span>{entry.name}</span> <KnownToAgentsBadge project={project} document={entry.document} />
           </span>
         ) : (
           entry.name
         )
       }
-      detail={text ? tellProgress(text) : placed && placeOf(entry)}
+      detail={text ? describeProgress(text) : showsLocation && describeLocation(entry)}
       trailing={[size, entry.changed && formatAgo(entry.changed)].filter(Boolean).join(" · ")}
-      actions={entry.in && <More {...props} />}
+      actions={entry.parent && <More {...props} />}
       onPress={() => open(props)}
     />
   );
 });
 
 /** Thumbnail of a picture, loaded once the tile has been visible for a moment. */
-function Look({ project, entry }: Pick<Props, "project" | "entry">) {
+function Thumbnail({ project, entry }: Pick<Props, "project" | "entry">) {
   const [source, setSource] = useState<string>();
-  const path = entry.in && isPicture(entry.name) ? pathOf(entry) : undefined;
+  const path = entry.parent && isPictureFile(entry.name) ? pathOf(entry) : undefined;
   useEffect(() => {
     if (!path) return;
     let gone = false;
@@ -161,10 +162,10 @@ export function FileTile(props: Props) {
     <div className={css.tile}>
       <button type="button" title={entry.name} onClick={() => open(props)}>
         <span className={css.look}>
-          <Look project={project} entry={entry} />
+          <Thumbnail project={project} entry={entry} />
         </span>
         <span className={css.name}>{entry.name}</span>
-        {entry.document && <KnownMark project={project} document={entry.document} />}
+        {entry.document && <KnownToAgentsBadge project={project} document={entry.document} />}
       </button>
       <span className={css.more}>
         <More {...props} />
@@ -176,7 +177,7 @@ export function FileTile(props: Props) {
 /** Link to the files that were sent with messages of the project. */
 export function ChatFiles({ project }: { project: string }) {
   return (
-    <a className={css.place} href={address("projects", project || everybody, "files", "chats")}>
+    <a className={css.place} href={linkTo("projects", project || noProject, "files", "chats")}>
       <MessagesSquare aria-hidden />
       {places.chats()}
     </a>

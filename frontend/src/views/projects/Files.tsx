@@ -1,19 +1,19 @@
 import { FolderOpen, Plus } from "lucide-react";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
-import { useWrittenDown } from "../../bridge/recordings";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useFinishedTranscriptionCount } from "../../bridge/transcription";
+import { useAsync } from "../../bridge/useAsync";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
 import { t } from "../../texts";
 import { DocumentText } from "./DocumentText";
 import { ChatFiles, FileRow } from "./FileItem";
 import { DeveloperTools, Repository } from "./Repository";
-import { allOf } from "./Some";
-import { type Document, everybody, letAgentsKnow, useDocuments } from "./documents";
+import { showAllLabel } from "./ShortList";
+import { type Document, noProject, addDocuments, useDocuments } from "./documents";
 import { type Order, type Place, addFiles, entriesOf, filesAction, pathOf, showFolder } from "./files";
 import css from "./files.module.css";
 
@@ -22,9 +22,9 @@ import css from "./files.module.css";
  * anywhere. Only projects have files of their own. Those for all projects are documents, which agents read where they
  * are.
  */
-export function useAdding(project: string, place: Place, folder: string, onAdded: () => unknown) {
+export function useAddFiles(project: string, place: Place, folder: string, onAdded: () => unknown) {
   const add = async (paths: readonly string[]) => {
-    if (!project) return letAgentsKnow("", paths);
+    if (!project) return addDocuments("", paths);
     await addFiles(project, place, folder, paths);
     await onAdded();
   };
@@ -44,11 +44,11 @@ export function useAdding(project: string, place: Place, folder: string, onAdded
 }
 
 /** Reloads a list when the user returns to the window, and when a recording has been converted to text. */
-function useReturn(reload: () => unknown) {
-  const written = useWrittenDown();
+function useReloadOnReturn(reload: () => unknown) {
+  const transcriptionCount = useFinishedTranscriptionCount();
   useEffect(() => {
-    if (written > 0) void reload();
-  }, [written]);
+    if (transcriptionCount > 0) void reload();
+  }, [transcriptionCount]);
   useEffect(() => {
     const look = () => void reload();
     window.addEventListener("focus", look);
@@ -61,32 +61,35 @@ function useReturn(reload: () => unknown) {
  * can be searched.
  */
 export function useFiles(project: string, place: Place, folder: string, order: Order, find = "") {
-  const listing = useAnswer(
+  const listing = useAsync(
     async () => ({ ...(await filesAction("list", { projectId: project, place, folder, find })), find }),
     [project, place, folder, find],
   );
-  const { known, problem: unread, reload: readAgain } = useDocuments(project);
+  const { known, problem: documentsProblem, reload: reloadDocuments } = useDocuments(project);
   const { value } = listing;
   const entries = useMemo(() => {
     // Waits for both: documents that appear later would move the rows under the pointer.
-    if (!value || (!known && unread === undefined)) return undefined;
+    if (!value || (!known && documentsProblem === undefined)) return undefined;
     const isWhole = place === "all" || value.find !== "";
     return entriesOf(value, known ?? { own: [], shared: [] }, order, isWhole ? value.find : undefined);
-  }, [value, known, unread, order, place]);
-  const reload = useCallback(() => Promise.all([listing.reload(), readAgain()]), [listing.reload, readAgain]);
-  useReturn(listing.reload);
-  return { value, entries, problem: listing.problem ?? unread, reload };
+  }, [value, known, documentsProblem, order, place]);
+  const reload = useCallback(
+    () => Promise.all([listing.reload(), reloadDocuments()]),
+    [listing.reload, reloadDocuments],
+  );
+  useReloadOnReturn(listing.reload);
+  return { value, entries, problem: listing.problem ?? documentsProblem, reload };
 }
 
 /** Message for a missing folder, which the listing only reports as a flag. */
-export const folderIsGone = "The project has no folder yet";
+export const missingFolder = "The project has no folder yet";
 
 const shown = 6;
 
 /** The latest files of a project and the documents that agents know, with a button that shows all. */
 export function Files({ project, chosen }: { project: string; chosen?: string }) {
   const { value, entries, problem, reload } = useFiles(project, "all", "", "newest");
-  const { over, button } = useAdding(project, "all", "", reload);
+  const { over, button } = useAddFiles(project, "all", "", reload);
   const [read, setRead] = useState<Document>();
   const isEmpty = entries?.length === 0;
   const folder = value?.folders[0];
@@ -107,10 +110,10 @@ export function Files({ project, chosen }: { project: string; chosen?: string })
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {value?.gone && <Problem problem={folderIsGone} />}
-      {!entries && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
+      {value?.gone && <Problem problem={missingFolder} />}
+      {!entries && problem === undefined && <BusyIndicator small label={t("Searching…", "Hledá se…")} />}
       {(over || (isEmpty && !value?.gone)) && (
-        <p className={css.drop} data-over={over || undefined}>
+        <p className={css.emptyList} data-over={over || undefined}>
           {over
             ? t("Drop the files here", "Pusťte soubory sem")
             : project
@@ -127,8 +130,8 @@ export function Files({ project, chosen }: { project: string; chosen?: string })
         </div>
       )}
       {entries && (!isEmpty || value?.chats) && (
-        <Button size="small" onPress={() => go("projects", project || everybody, "files")}>
-          {entries.length > shown ? allOf(entries.length) : t("Find a file", "Najít soubor")}
+        <Button size="small" onPress={() => navigate("projects", project || noProject, "files")}>
+          {entries.length > shown ? showAllLabel(entries.length) : t("Find a file", "Najít soubor")}
         </Button>
       )}
       {chosen && value && !value.gone && <Repository folder={chosen} />}

@@ -1,9 +1,9 @@
 import { Cloud, FolderSearch } from "lucide-react";
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { workspaceCall } from "../../bridge/workspace";
-import { IconButton } from "../../parts/Button";
-import { Menu } from "../../parts/Menu";
+import { IconButton } from "../../components/Button";
+import { Menu } from "../../components/Menu";
 import { t } from "../../texts";
 
 declare module "../../bridge/workspace" {
@@ -17,7 +17,7 @@ declare module "../../bridge/workspace" {
  * also on the user's other computers.
  */
 export function FolderChoice({ onChoose }: { onChoose: (folder: string) => void }) {
-  const { value: clouds = [] } = useAnswer(() => workspaceCall("cloudFolders", {}), []);
+  const { value: clouds = [] } = useAsync(() => workspaceCall("cloudFolders", {}), []);
   const choose = async (from?: string) => {
     const folder = await call("choose_file", { purpose: "folder", from });
     if (folder) onChoose(folder);

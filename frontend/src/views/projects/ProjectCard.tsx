@@ -1,25 +1,25 @@
 import { useState } from "react";
 import { hasUnsaved, useUnsaved } from "../../bridge/drafts";
 import type { Setting } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { TextArea } from "../../parts/Field";
-import { Card as Surface, Problem, Section } from "../../parts/Page";
-import { showUnseen } from "../../parts/unseen";
+import { Button } from "../../components/Button";
+import { TextArea } from "../../components/Field";
+import { Card as Surface, Problem, Section } from "../../components/Page";
+import { markInvisible } from "../../components/invisibleCharacters";
 import { t } from "../../texts";
-import { type Part, type Texts, accept, act, placeOf, writtenOnCard } from "./card";
+import { type CardSection, type Texts, acceptProposal, cardAction, draftKeyOf, unsavedCard } from "./card";
 import css from "./projects.module.css";
 
 interface Proposal extends Setting {
   projectId: string;
-  section: Part;
+  section: CardSection;
   text: string;
   replace: boolean;
   agentName: string | null;
 }
 
-const parts = (): { part: Part; label: string; hint: string }[] => [
+const cardSections = (): { part: CardSection; label: string; hint: string }[] => [
   {
     part: "about",
     label: t("What the project is about", "O čem projekt je"),
@@ -42,9 +42,9 @@ const parts = (): { part: Part; label: string; hint: string }[] => [
   },
 ];
 
-function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Promise<unknown> }) {
-  const [text, setText] = useState(showUnseen(proposal.text));
-  const part = parts().find(({ part }) => part === proposal.section)?.label ?? "";
+function ProposedText({ proposal, onDone }: { proposal: Proposal; onDone: () => Promise<unknown> }) {
+  const [text, setText] = useState(markInvisible(proposal.text));
+  const part = cardSections().find(({ part }) => part === proposal.section)?.label ?? "";
   const decide = (work: () => Promise<unknown>) => async () => {
     await work();
     await onDone();
@@ -57,10 +57,10 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
         onChange={setText}
       />
       <div>
-        <Button size="small" tone="agent" onPress={decide(() => accept(proposal, text))}>
+        <Button size="small" tone="agent" onPress={decide(() => acceptProposal(proposal, text))}>
           {proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat")}
         </Button>
-        <Button size="small" onPress={decide(() => act("dismiss", { id: proposal.id }))}>
+        <Button size="small" onPress={decide(() => cardAction("dismiss", { id: proposal.id }))}>
           {t("No", "Ne")}
         </Button>
       </div>
@@ -75,23 +75,23 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
  */
 export function ProjectCard({ project, whole }: { project: string; whole?: boolean }) {
   const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);
-  const { value, problem, reload } = useAnswer(
-    () => act("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
+  const { value, problem, reload } = useAsync(
+    () => cardAction("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
     [project, known],
   );
-  const { draft, change } = useUnsaved<Texts>(placeOf(project), value?.card ?? {}, true);
-  const isAlone = !project && parts().some(({ part }) => value?.card[part]);
+  const { draft, change } = useUnsaved<Texts>(draftKeyOf(project), value?.card ?? {}, true);
+  const isStandalone = !project && cardSections().some(({ part }) => value?.card[part]);
   const refresh = async () => {
     await Promise.all([reload(), refreshWorkspace()]);
   };
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
   const save = async () => {
-    const written = writtenOnCard(project);
-    await written.save();
-    written.forget();
+    const unsaved = unsavedCard(project);
+    await unsaved.save();
+    unsaved.discard();
     await refresh();
   };
-  if (!value || (!whole && !isAlone && value.proposals.length === 0)) return null;
+  if (!value || (!whole && !isStandalone && value.proposals.length === 0)) return null;
   return (
     <Section
       title={t("Project card", "Karta projektu")}
@@ -101,8 +101,8 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
           : t("Agents read it in chats without a project.", "Agenti ji čtou v chatech bez projektu.")
       }
       actions={
-        isAlone && (
-          <Button size="small" disabled={!hasUnsaved(placeOf(project))} onPress={save}>
+        isStandalone && (
+          <Button size="small" disabled={!hasUnsaved(draftKeyOf(project))} onPress={save}>
             {t("Save", "Uložit")}
           </Button>
         )
@@ -111,13 +111,13 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
       {value.proposals.length > 0 && (
         <Surface>
           {value.proposals.map((proposal) => (
-            <Proposed key={proposal.id} proposal={proposal} onDone={refresh} />
+            <ProposedText key={proposal.id} proposal={proposal} onDone={refresh} />
           ))}
         </Surface>
       )}
-      {(whole || isAlone) && (
+      {(whole || isStandalone) && (
         <div className={css.card}>
-          {parts().map(({ part, label, hint }) => (
+          {cardSections().map(({ part, label, hint }) => (
             <TextArea
               key={part}
               label={label}

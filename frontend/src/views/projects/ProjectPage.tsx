@@ -1,11 +1,11 @@
 import { MessageCirclePlus, Pencil } from "lucide-react";
 import type { Project } from "../../bridge/records";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Page, Section } from "../../parts/Page";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { Page, Section } from "../../components/Page";
 import { t } from "../../texts";
-import { BoardsOfProject } from "../boards/OfProject";
-import { Belongings } from "./Belongings";
+import { ProjectBoards } from "../boards/ProjectBoards";
+import { ProjectContents } from "./ProjectContents";
 import { Changes } from "./Changes";
 import { Chats } from "./Chats";
 import { ProjectCard } from "./ProjectCard";
@@ -17,10 +17,10 @@ export function ProjectPage({ project: { id, name, folder } }: { project: Projec
       title={name}
       actions={
         <>
-          <Button icon={Pencil} onPress={() => go("projects", id, "edit")}>
+          <Button icon={Pencil} onPress={() => navigate("projects", id, "edit")}>
             {t("Edit", "Upravit")}
           </Button>
-          <Button tone="main" icon={MessageCirclePlus} onPress={() => go("chat", "new", "", id)}>
+          <Button tone="main" icon={MessageCirclePlus} onPress={() => navigate("chat", "new", "", id)}>
             {t("New chat", "Nový chat")}
           </Button>
         </>
@@ -29,10 +29,10 @@ export function ProjectPage({ project: { id, name, folder } }: { project: Projec
       <Section title={t("Chats", "Chaty")}>
         <Chats project={id} />
       </Section>
-      <BoardsOfProject project={id} />
+      <ProjectBoards project={id} />
       <ProjectCard project={id} />
       <Changes project={id} />
-      <Belongings project={id} folder={folder} />
+      <ProjectContents project={id} folder={folder} />
     </Page>
   );
 }

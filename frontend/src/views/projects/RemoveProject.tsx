@@ -2,20 +2,20 @@ import { useChannels } from "../../bridge/channels";
 import { usePosts } from "../../bridge/posts";
 import type { Project } from "../../bridge/records";
 import { removeRecord, useWorkspace } from "../../bridge/workspace";
-import { Remove } from "../../parts/Remove";
-import { counted, formatComing, t } from "../../texts";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { counted, formatFutureTime, t } from "../../texts";
 
 const none: never[] = [];
 
 /** Returns a notice about approved posts of the project, which go out even if it is removed. */
-function useStillComing({ id }: Project): string {
+function useApprovedPostsNotice({ id }: Project): string {
   const posts = usePosts(({ posts = none }) => posts);
   const channels = useChannels();
   const coming = posts.flatMap((post) => {
     const channel = channels.find((one) => one.id === post.channelId);
     const belongs = post.projectId === id || channel?.projectId === id;
     return post.status === "approved" && channel && belongs
-      ? [`${channel.name}, ${formatComing(new Date(post.at * 1000))}`]
+      ? [`${channel.name}, ${formatFutureTime(new Date(post.at * 1000))}`]
       : [];
   });
   if (coming.length === 0) return "";
@@ -40,9 +40,9 @@ export function RemoveProject({ project, onClose }: { project: Project; onClose:
       )
     : t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.");
   return (
-    <Remove
+    <RemoveDialog
       name={project.name}
-      lead={lead + useStillComing(project)}
+      lead={lead + useApprovedPostsNotice(project)}
       onRemove={() => removeRecord("projects", project.id)}
       onClose={onClose}
     />

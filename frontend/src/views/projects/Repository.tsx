@@ -1,10 +1,10 @@
 import { Code, SquareTerminal } from "lucide-react";
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useAdvanced } from "../../frame/modes";
-import { Button } from "../../parts/Button";
-import { Card, Entry, Problem } from "../../parts/Page";
-import { counted, formatAgo, t, useMinute } from "../../texts";
+import { Button } from "../../components/Button";
+import { Card, CardRow, Problem } from "../../components/Page";
+import { counted, formatAgo, t, useMinuteTick } from "../../texts";
 
 interface State {
   repo: boolean;
@@ -21,30 +21,30 @@ declare module "../../bridge/commands" {
   }
 }
 
-const most = 8;
+const maxShown = 8;
 
 function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
-  useMinute();
+  useMinuteTick();
   // Arrows for the number of commits to push and to pull.
   const distance = [ahead && `↑ ${ahead}`, behind && `↓ ${behind}`].filter(Boolean).join("  ");
   return (
     <Card>
-      <Entry title={branch} detail={distance || undefined} />
+      <CardRow title={branch} detail={distance || undefined} />
       {changes.length > 0 && (
-        <Entry
+        <CardRow
           title={counted(
             changes.length,
             ["{0} changed file", "{0} changed files"],
             ["{0} změněný soubor", "{0} změněné soubory", "{0} změněných souborů"],
           )}
           detail={changes
-            .slice(0, most)
+            .slice(0, maxShown)
             .map(({ path }) => path)
             .join(", ")}
         />
       )}
       {commits.map(({ hash, subject, at }) => (
-        <Entry key={hash} title={subject} detail={formatAgo(at)} />
+        <CardRow key={hash} title={subject} detail={formatAgo(at)} />
       ))}
     </Card>
   );
@@ -52,7 +52,7 @@ function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
 
 /** Git status and history of a project's folder. */
 export function Repository({ folder }: { folder: string }) {
-  const { value: state, problem } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
+  const { value: state, problem } = useAsync(() => call("dev_tools", { action: "git", folder }), [folder]);
   return (
     <>
       {problem !== undefined && <Problem problem={problem} />}

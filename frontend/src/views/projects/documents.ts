@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { createStore, useStore } from "../../bridge/store";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { fileName } from "../../parts/FileChip";
-import { notify, report } from "../../parts/Toast";
+import { fileName } from "../../components/FileChip";
+import { notify, report } from "../../components/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 
@@ -31,42 +31,42 @@ declare module "../../bridge/workspace" {
 export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|json|html?)$/i.test(name);
 
 /** Id in routes for everything without a project, or whose project is deleted. */
-export const everybody = "all";
+export const noProject = "all";
 
 /** Notice on documents of a deleted project: they are listed with the common ones, but agents don't get them. */
-export const ownerIsGone = () =>
+export const deletedProjectNote = () =>
   t("Its project is gone: agents don't use it", "Projekt už neexistuje: agenti to nepoužívají");
 
 const changes = createStore(0);
-export const documentsChanged = () => changes.set((count) => count + 1);
+export const reloadDocuments = () => changes.set((count) => count + 1);
 
 /** The documents that agents know in a project. `own` belong to it alone. Without a project, they belong to all. */
-export interface Known {
+export interface KnownDocuments {
   own: readonly Document[];
   shared: readonly Document[];
 }
 
 export function useDocuments(project: string) {
   const projects = useWorkspace(({ projects }) => projects);
-  const { value, problem, reload } = useAnswer(() => workspaceCall("documents", {}), [useStore(changes)]);
-  const known = useMemo<Known | undefined>(() => {
-    const belongs = ({ projectId }: Document) =>
+  const { value, problem, reload } = useAsync(() => workspaceCall("documents", {}), [useStore(changes)]);
+  const known = useMemo<KnownDocuments | undefined>(() => {
+    const isInProject = ({ projectId }: Document) =>
       project ? projectId === project : !projects.some(({ id }) => id === projectId);
-    return value && { own: value.filter(belongs), shared: project ? value.filter((one) => !one.projectId) : [] };
+    return value && { own: value.filter(isInProject), shared: project ? value.filter((one) => !one.projectId) : [] };
   }, [value, projects, project]);
   return { known, problem, reload };
 }
 
-async function forget(documents: readonly Document[]) {
+async function deleteDocuments(documents: readonly Document[]) {
   for (const { id } of documents) await workspaceCall("deleteDocument", { id });
-  documentsChanged();
+  reloadDocuments();
 }
 
 /**
  * Adds the files as documents, one after the other, which takes a while if they are long. Existing documents of the
  * same name may be older versions, so the user is offered to remove them.
  */
-export async function letAgentsKnow(projectId: string, paths: readonly string[]): Promise<void> {
+export async function addDocuments(projectId: string, paths: readonly string[]): Promise<void> {
   const known: string[] = [];
   const before = await workspaceCall("documents", {});
   const older: Document[] = [];
@@ -79,9 +79,12 @@ export async function letAgentsKnow(projectId: string, paths: readonly string[])
       report(t("{0}: {1}", "{0}: {1}", fileName(path), explain(problem)));
     }
   }
-  documentsChanged();
+  reloadDocuments();
   const names = known.slice(0, 3).join(", ") + (known.length > 3 ? "…" : "");
   if (!names) return;
-  const replace = { label: t("Replace the earlier version", "Nahradit dřívější verzi"), run: () => forget(older) };
+  const replace = {
+    label: t("Replace the earlier version", "Nahradit dřívější verzi"),
+    run: () => deleteDocuments(older),
+  };
   notify(t("Agents know {0} now", "Agenti teď znají {0}", names), older.length > 0 ? replace : undefined);
 }

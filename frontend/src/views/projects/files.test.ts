@@ -19,27 +19,29 @@ const listing: Listing = {
     { place: "own", folder: "", path: "/own", items: "- 1 Invoices/100 40 House style.txt/", title: "" },
   ],
 };
-const known = {
+const documents = {
   own: [document("Lease.txt"), document("Prices.txt"), document("From elsewhere.txt")],
   shared: [document("House style.txt", { projectId: "" }), document("For all.txt", { projectId: "" })],
 };
-const told = (entries: Entry[]) =>
-  entries.map((one) => one.name + (one.document ? (one.in ? " known" : " alone") : ""));
+const describe = (entries: Entry[]) =>
+  entries.map(({ name, parent, document }) => name + (document ? (parent ? " (known file)" : " (document)") : ""));
 
-test("a project's folders and what agents know are one list", () => {
-  expect(told(entriesOf(listing, known, "name", ""))).toEqual([
+test("the project's folders and the documents that agents know are shown as one list", () => {
+  expect(describe(entriesOf(listing, documents, "name", ""))).toEqual([
     "Invoices",
     "Plans",
-    "From elsewhere.txt alone",
-    "House style.txt known",
-    "Lease.txt known",
+    "From elsewhere.txt (document)",
+    "House style.txt (known file)",
+    "Lease.txt (known file)",
     // The file was changed after agents had read it, so they know the earlier text.
     "Prices.txt",
-    "Prices.txt alone",
+    "Prices.txt (document)",
   ]);
 });
 
-test("below the top only files are listed, and a search finds documents by their names", () => {
-  expect(told(entriesOf(listing, known, "newest")).filter((name) => name.endsWith("alone"))).toEqual([]);
-  expect(told(entriesOf({ folders: [] }, known, "name", "TXT else"))).toEqual(["From elsewhere.txt alone"]);
+test("subfolders list only files, and a search also finds documents by name", () => {
+  expect(describe(entriesOf(listing, documents, "newest")).filter((name) => name.endsWith("(document)"))).toEqual([]);
+  expect(describe(entriesOf({ folders: [] }, documents, "name", "TXT else"))).toEqual([
+    "From elsewhere.txt (document)",
+  ]);
 });

@@ -1,10 +1,10 @@
 import { call } from "../../bridge/call";
-import { beginMessage } from "../../frame/newMessage";
-import { fileName } from "../../parts/FileChip";
-import { notify, report } from "../../parts/Toast";
+import { prepareMessage } from "../../frame/newMessage";
+import { fileName } from "../../components/FileChip";
+import { notify, report } from "../../components/Toast";
 import { counted, currentLanguage, t } from "../../texts";
-import { finder } from "../../texts/plain";
-import { type Document, type Known, isDocument, letAgentsKnow } from "./documents";
+import { createMatcher } from "../../texts/textSearch";
+import { type Document, type KnownDocuments, isDocument, addDocuments } from "./documents";
 
 const files = () => t("Files", "Soubory");
 /**
@@ -56,17 +56,21 @@ export interface Entry {
   /** Undefined for a folder. */
   bytes?: number;
   changed: number;
-  /** Undefined for a document whose file is elsewhere. */
-  in?: Folder;
+  /** The folder that contains it. Undefined for a document whose file is elsewhere. */
+  parent?: Folder;
   /** The document that agents know of this file. */
   document?: Document;
 }
 
 /** Returns the path of a file. For a document without a file, returns a unique key. */
-export const pathOf = (entry: Entry) => `${entry.in?.path ?? entry.document?.id}/${entry.name}`;
+export const pathOf = (entry: Entry) => `${entry.parent?.path ?? entry.document?.id}/${entry.name}`;
 
 /** Returns the route of a folder within the project's files. */
-export const wayInto = (name: string, { place, folder }: Folder) => [place, ...(folder ? folder.split("/") : []), name];
+export const folderRoute = (name: string, { place, folder }: Folder) => [
+  place,
+  ...(folder ? folder.split("/") : []),
+  name,
+];
 
 function entriesIn(folder: Folder): Entry[] {
   return folder.items
@@ -80,7 +84,7 @@ function entriesIn(folder: Folder): Entry[] {
         name: row.slice(second + 1),
         bytes: bytes === "-" ? undefined : Number(bytes),
         changed: Number(row.slice(first + 1, second)),
-        in: folder,
+        parent: folder,
       };
     });
 }
@@ -96,21 +100,22 @@ export type Order = keyof typeof orders;
 export const nameOf = ({ title }: Document) => title || t("Document", "Dokument");
 
 /** Whether the document still matches the file. Agents know the text that the file had when it was added. */
-const isOf = ({ bytes, addedAt }: Document, file: Entry) => bytes === file.bytes && file.changed <= (addedAt ?? 0);
+const matchesFile = ({ bytes, addedAt }: Document, file: Entry) =>
+  bytes === file.bytes && file.changed <= (addedAt ?? 0);
 
 /** Marks the files that agents know. If all files of a project are listed, adds its other documents. */
-function withDocuments(files: Entry[], { own, shared }: Known, find: string | undefined): Entry[] {
-  const apart = new Set(own);
+function withDocuments(files: Entry[], { own, shared }: KnownDocuments, find: string | undefined): Entry[] {
+  const unmatched = new Set(own);
   const named = new Map<string | null, Document[]>();
   for (const one of [...own, ...shared]) named.set(one.title, [...(named.get(one.title) ?? []), one]);
   const marked = files.map((file) => {
-    const documents = (named.get(file.name) ?? []).filter((document) => isOf(document, file));
-    documents.forEach((document) => apart.delete(document));
+    const documents = (named.get(file.name) ?? []).filter((document) => matchesFile(document, file));
+    documents.forEach((document) => unmatched.delete(document));
     return documents.length > 0 ? { ...file, document: documents[0] } : file;
   });
   if (find === undefined) return marked;
-  const isFound = finder(find);
-  for (const document of apart) {
+  const isFound = createMatcher(find);
+  for (const document of unmatched) {
     const name = nameOf(document);
     if (isFound(name)) marked.push({ name, bytes: document.bytes ?? 0, changed: document.addedAt ?? 0, document });
   }
@@ -125,7 +130,7 @@ function sortByName(entries: Entry[]): Entry[] {
 }
 
 /** Returns the contents of a folder. `find` searches the whole project instead; an empty text matches all. */
-export function entriesOf({ folders }: Listing, known: Known, order: Order, find?: string): Entry[] {
+export function entriesOf({ folders }: Listing, known: KnownDocuments, order: Order, find?: string): Entry[] {
   const files = folders.flatMap(entriesIn);
   const entries = withDocuments(files, known, find);
   const { by } = orders[order];
@@ -165,7 +170,7 @@ export async function addFiles(
       documents.length > 0
         ? {
             label: t("Let agents use it", "Zpřístupnit agentům"),
-            run: () => letAgentsKnow(projectId, documents),
+            run: () => addDocuments(projectId, documents),
           }
         : undefined,
     );
@@ -198,4 +203,4 @@ export async function openFile(projectId: string, path: string): Promise<void> {
 }
 
 /** Begins a chat in the project with the file attached. */
-export const askAbout = (projectId: string, path: string) => beginMessage("", "", projectId, [path]);
+export const askAbout = (projectId: string, path: string) => prepareMessage("", "", projectId, [path]);

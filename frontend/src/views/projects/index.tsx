@@ -1,26 +1,26 @@
 import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import { type Project, nameOf } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
+import { type Project, chatTitle } from "../../bridge/records";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { SearchField } from "../../parts/Field";
-import { Page } from "../../parts/Page";
-import { Nothing } from "../../parts/Pane";
-import { ProjectIcon } from "../../parts/ProjectIcon";
-import { counted, formatAgo, t, useMinute } from "../../texts";
-import { finder } from "../../texts/plain";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { SearchField } from "../../components/Field";
+import { Page } from "../../components/Page";
+import { NoResults } from "../../components/Pane";
+import { ProjectIcon } from "../../components/ProjectIcon";
+import { counted, formatAgo, t, useMinuteTick } from "../../texts";
+import { createMatcher } from "../../texts/textSearch";
 import { AllFiles } from "./AllFiles";
-import { Belongings } from "./Belongings";
+import { ProjectContents } from "./ProjectContents";
 import { Editor } from "./Editor";
 import { ProjectCard } from "./ProjectCard";
 import { ProjectPage } from "./ProjectPage";
 import { RemoveProject } from "./RemoveProject";
-import { everybody } from "./documents";
+import { noProject } from "./documents";
 import { isPlace } from "./files";
 import css from "./projects.module.css";
 
@@ -41,7 +41,7 @@ const chatsText = ({ conversations, lastActivity, lastTitle }: Overview) =>
   [
     counted(conversations, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
     lastActivity && formatAgo(lastActivity),
-    nameOf({ title: lastTitle }),
+    chatTitle({ title: lastTitle }),
   ]
     .filter(Boolean)
     .join(" · ");
@@ -56,7 +56,7 @@ function Tile({ project, overview, onRemove }: TileProps) {
   const { id, name, icon, folder, instructions } = project;
   return (
     <li className={css.tile}>
-      <a href={address("projects", id)}>
+      <a href={linkTo("projects", id)}>
         <ProjectIcon icon={icon} name={name} size={44} />
         <div>
           <strong className="two-lines">{name}</strong>
@@ -67,8 +67,8 @@ function Tile({ project, overview, onRemove }: TileProps) {
       <Menu
         placement="bottom-end"
         items={[
-          { label: t("New chat", "Nový chat"), icon: MessageCircle, onChoose: () => go("chat", "new", "", id) },
-          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("projects", id, "edit") },
+          { label: t("New chat", "Nový chat"), icon: MessageCircle, onChoose: () => navigate("chat", "new", "", id) },
+          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => navigate("projects", id, "edit") },
           null,
           { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
         ]}
@@ -80,27 +80,27 @@ function Tile({ project, overview, onRemove }: TileProps) {
 }
 
 /** Number of projects up to which no search field is needed. */
-const few = 8;
+const maxWithoutSearch = 8;
 
 function Tiles() {
   const projects = useWorkspace(({ projects }) => projects);
-  const { value: overview, problem } = useAnswer(() => workspaceCall("activityOverview", {}), []);
+  const { value: overview, problem } = useAsync(() => workspaceCall("activityOverview", {}), []);
   const [search, setSearch] = useState("");
-  const [leaving, setLeaving] = useState<Project>();
-  useMinute();
+  const [removing, setRemoving] = useState<Project>();
+  useMinuteTick();
   const add = (
-    <Button icon={FolderPlus} tone="main" onPress={() => go("projects", "new")}>
+    <Button icon={FolderPlus} tone="main" onPress={() => navigate("projects", "new")}>
       {t("New project", "Nový projekt")}
     </Button>
   );
   if (projects.length === 0) {
     return (
-      <Empty
+      <EmptyState
         title={t("No project yet", "Zatím žádný projekt")}
         action={
           <>
             {add}
-            <Button onPress={() => go("projects", everybody)}>{forAll()}</Button>
+            <Button onPress={() => navigate("projects", noProject)}>{sharedPageTitle()}</Button>
           </>
         }
       >
@@ -108,11 +108,11 @@ function Tiles() {
           "A project keeps chats, files and instructions together, so you don't have to explain everything again.",
           "Projekt drží pohromadě chaty, soubory a pokyny, takže je nemusíte vysvětlovat znovu.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
-  const wanted = search.trim();
-  const isFound = finder(wanted);
+  const query = search.trim();
+  const isFound = createMatcher(query);
   const lastUse = ({ id }: Project) => overview?.projects[id]?.lastActivity ?? 0;
   const shown = projects
     .filter(({ name, instructions, folder }) => isFound([name, instructions, folder].join(" ")))
@@ -120,26 +120,26 @@ function Tiles() {
   const isKnown = overview !== undefined || problem !== undefined; // tiles must not move under the pointer
   return (
     <Page wide title={t("Projects", "Projekty")} actions={add}>
-      {projects.length > few && (
+      {projects.length > maxWithoutSearch && (
         <div className={css.search}>
           <SearchField label={t("Find a project", "Najít projekt")} value={search} onChange={setSearch} />
         </div>
       )}
-      {wanted && shown.length === 0 && (
-        <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
+      {query && shown.length === 0 && (
+        <NoResults all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
           {t("No matching projects.", "Žádný projekt neodpovídá.")}
-        </Nothing>
+        </NoResults>
       )}
       <ul role="list" className={css.tiles}>
-        {!wanted && (
+        {!query && (
           <li className={css.tile}>
-            <a href={address("projects", everybody)}>
+            <a href={linkTo("projects", noProject)}>
               <span className={css.forAll}>
                 <Layers aria-hidden />
               </span>
               <div>
-                <strong>{forAll()}</strong>
-                <p>{aboutAll()}</p>
+                <strong>{sharedPageTitle()}</strong>
+                <p>{sharedPageLead()}</p>
               </div>
             </a>
           </li>
@@ -150,51 +150,51 @@ function Tiles() {
               key={project.id}
               project={project}
               overview={overview?.projects[project.id]}
-              onRemove={() => setLeaving(project)}
+              onRemove={() => setRemoving(project)}
             />
           ))}
       </ul>
-      {leaving && <RemoveProject project={leaving} onClose={() => setLeaving(undefined)} />}
+      {removing && <RemoveProject project={removing} onClose={() => setRemoving(undefined)} />}
     </Page>
   );
 }
 
 /** Name of the page for what serves every project, and for files that belong to none. */
-const forAll = () => t("For all projects", "Pro všechny projekty");
-const aboutAll = () =>
+const sharedPageTitle = () => t("For all projects", "Pro všechny projekty");
+const sharedPageLead = () =>
   t(
     "Documents and notes that every agent knows, and files without a project",
     "Dokumenty a poznámky, které zná každý agent, a soubory bez projektu",
   );
 
-function ForAll() {
+function SharedPage() {
   return (
-    <Page title={forAll()} lead={aboutAll()}>
+    <Page title={sharedPageTitle()} lead={sharedPageLead()}>
       <ProjectCard project="" />
-      <Belongings project="" />
+      <ProjectContents project="" />
     </Page>
   );
 }
 
-export default function Projects({ rest: [id, part, place, ...way] }: ViewProps) {
+export default function Projects({ rest: [id, part, place, ...folderPath] }: ViewProps) {
   const known = useWorkspace(({ projects }) => projects.find((project) => project.id === id));
-  const fresh = useMemo<Project>(() => ({ id: crypto.randomUUID(), name: "" }), [id]);
-  if (id === "new") return <Editor key={fresh.id} isNew project={fresh} />;
-  if (part === "files" && (known || id === everybody)) {
+  const newProject = useMemo<Project>(() => ({ id: crypto.randomUUID(), name: "" }), [id]);
+  if (id === "new") return <Editor key={newProject.id} isNew project={newProject} />;
+  if (part === "files" && (known || id === noProject)) {
     const project = known?.id ?? "";
     // The top levels of a project's two folders are shown as one list.
-    const shown = isPlace(place) && (way.length > 0 || place === "chats") ? place : "all";
+    const shown = isPlace(place) && (folderPath.length > 0 || place === "chats") ? place : "all";
     return (
       <AllFiles
-        key={[project, shown, ...way].join("/")}
+        key={[project, shown, ...folderPath].join("/")}
         project={project}
-        name={known?.name ?? forAll()}
+        name={known?.name ?? sharedPageTitle()}
         place={shown}
-        way={way}
+        folderPath={folderPath}
       />
     );
   }
-  if (id === everybody) return <ForAll />;
+  if (id === noProject) return <SharedPage />;
   if (!known) return <Tiles />;
   return part === "edit" ? (
     <Editor key={known.id} isNew={false} project={known} />

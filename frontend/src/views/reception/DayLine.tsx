@@ -1,17 +1,17 @@
 import { Ellipsis } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { type CardOfTheDay, smallPicture, useCardOfTheDay } from "../../bridge/boards";
+import { type CardOfTheDay, smallPictureUrl, useCardOfTheDay } from "../../bridge/boards";
 import { createStore, useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/action";
-import { IconButton } from "../../parts/Button";
-import { Menu, type MenuItem } from "../../parts/Menu";
-import { counted, formatAgo, formatNumber, t, useMinute } from "../../texts";
-import { openBoard } from "../boards/places";
-import { AssetsDialog, CountryDialog, TradingDialog } from "./DayChoices";
+import { IconButton } from "../../components/Button";
+import { Menu, type MenuItem } from "../../components/Menu";
+import { counted, formatAgo, formatNumber, t, useMinuteTick } from "../../texts";
+import { openBoard } from "../boards/navigation";
+import { AssetsDialog, CountryDialog, TradingDialog } from "./DayDialogs";
 import {
   type Quote,
-  type Said,
+  type FeedValue,
   type Trading,
   chooseNameDay,
   chooseTicker,
@@ -19,10 +19,10 @@ import {
   day,
   isCardShown,
   isInDollars,
-  isOfToday,
+  isFromToday,
   isTradingLinked,
   isTradingOff,
-  lookAtDay,
+  loadDay,
   nameDayChoice,
   showCard,
   showTrading,
@@ -32,14 +32,14 @@ import {
 import css from "./reception.module.css";
 
 type Choice = "country" | "assets" | "trading";
-const choosing = createStore<Choice | undefined>(undefined);
+const openDialog = createStore<Choice | undefined>(undefined);
 
 const choices: Record<Choice, () => string> = {
   country: () => t("Country of the name day…", "Země svátků…"),
   assets: () => t("Coins and shares…", "Kryptoměny a akcie…"),
   trading: () => t("Trading of your ZelBot…", "Obchody vašeho ZelBota…"),
 };
-const open = (choice: Choice) => () => choosing.set(choice);
+const open = (choice: Choice) => () => openDialog.set(choice);
 const actions: Action[] = Object.entries(choices).map(([choice, label]) => ({
   id: `day-${choice}`,
   label,
@@ -57,29 +57,29 @@ function money(amount: number, options: Intl.NumberFormatOptions = {}) {
 }
 const dollars = { style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" } as const;
 
-function Fact({ said, children }: { said: Said<unknown>; children: ReactNode }) {
-  const old = Date.now() / 1000 - said.at >= 3600;
+function Fact({ feedValue, children }: { feedValue: FeedValue<unknown>; children: ReactNode }) {
+  const old = Date.now() / 1000 - feedValue.at >= 3600;
   return (
     <li>
       {children}
-      {old && ` (${formatAgo(said.at)})`}
+      {old && ` (${formatAgo(feedValue.at)})`}
     </li>
   );
 }
 
-function Price({ said, inDollars }: { said: Said<Quote>; inDollars: boolean }) {
-  const { symbol, price, changePercent } = said.value;
+function Price({ feedValue, inDollars }: { feedValue: FeedValue<Quote>; inDollars: boolean }) {
+  const { symbol, price, changePercent } = feedValue.value;
   const percent = { style: "percent", signDisplay: "exceptZero", maximumFractionDigits: 1 } as const;
   return (
-    <Fact said={said}>
+    <Fact feedValue={feedValue}>
       {symbol} <strong>{money(price ?? 0, inDollars ? dollars : {})}</strong>
       {changePercent !== null && ` ${formatNumber(changePercent / 100, percent)}`}
     </Fact>
   );
 }
 
-function Traded({ said }: { said: Said<Trading> }) {
-  const { netPnlUsd, equityUsd, trades, feesUsd, fundingUsd } = said.value;
+function TradingResult({ feedValue }: { feedValue: FeedValue<Trading> }) {
+  const { netPnlUsd, equityUsd, trades, feesUsd, fundingUsd } = feedValue.value;
   const sum = (amount: number | null | undefined, words: (amount: string) => string) =>
     typeof amount === "number" && words(money(amount, dollars));
   const others = [
@@ -90,7 +90,7 @@ function Traded({ said }: { said: Said<Trading> }) {
     sum(fundingUsd, (amount) => t("funding {0}", "financování {0}", amount)),
   ].filter(Boolean);
   return (
-    <Fact said={said}>
+    <Fact feedValue={feedValue}>
       ZelBot{" "}
       {typeof netPnlUsd === "number" && <strong>{money(netPnlUsd, { ...dollars, signDisplay: "exceptZero" })}</strong>}
       {others.length > 0 && ` ${others.join(" · ")}`}
@@ -99,10 +99,10 @@ function Traded({ said }: { said: Said<Trading> }) {
 }
 
 /** The card of the day, from one of the user's boards. */
-function Dream({ board, card }: CardOfTheDay) {
+function DailyCard({ board, card }: CardOfTheDay) {
   return (
     <button type="button" className={css.card} title={board.name} onClick={() => openBoard(board.id)}>
-      {card.image && <img src={smallPicture(card.image)} alt="" />}
+      {card.image && <img src={smallPictureUrl(card.image)} alt="" />}
       <span>{card.title || card.note || board.name}</span>
     </button>
   );
@@ -112,14 +112,14 @@ function Dream({ board, card }: CardOfTheDay) {
 export function DayLine() {
   const { nameDay, quotes, trading } = useStore(day);
   const settings = useWorkspace(({ settings }) => settings);
-  const choice = useStore(choosing);
+  const choice = useStore(openDialog);
   const card = useCardOfTheDay(isCardShown(settings));
   const [used, setUsed] = useState(false);
   useActions(actions);
-  useMinute();
+  useMinuteTick();
   useEffect(() => {
-    void lookAtDay();
-    const timer = setInterval(() => void lookAtDay(), 60_000);
+    void loadDay();
+    const timer = setInterval(() => void loadDay(), 60_000);
     return () => clearInterval(timer);
   }, []);
 
@@ -129,23 +129,23 @@ export function DayLine() {
   const hasPrices = ticker ? ticker.kind !== "none" : linked;
   const assetOf = (symbol: string) => ticker?.items.find((item) => item.symbol === symbol);
   const facts = [
-    nameDay && !off && nameDay.value.country === country && isOfToday(nameDay) && (
-      <Fact key="name day" said={nameDay}>
+    nameDay && !off && nameDay.value.country === country && isFromToday(nameDay) && (
+      <Fact key="name day" feedValue={nameDay}>
         {!nameDay.value.holiday && `${t("Name day:", "Svátek:")} `}
         <strong>{nameDay.value.names}</strong>
       </Fact>
     ),
-    ...(hasPrices ? quotes : []).map((said) => {
-      const asset = assetOf(said.value.symbol);
-      return <Price key={said.value.symbol} said={said} inDollars={!asset || isInDollars(asset)} />;
+    ...(hasPrices ? quotes : []).map((feedValue) => {
+      const asset = assetOf(feedValue.value.symbol);
+      return <Price key={feedValue.value.symbol} feedValue={feedValue} inDollars={!asset || isInDollars(asset)} />;
     }),
-    trading && linked && !isTradingOff(settings) && <Traded key="trading" said={trading} />,
+    trading && linked && !isTradingOff(settings) && <TradingResult key="trading" feedValue={trading} />,
   ].filter(Boolean);
 
   const switchPrices = () => {
     const items = chosenAssets(settings);
     if (hasPrices) return chooseTicker({ kind: "none", items });
-    return items.length > 0 ? chooseTicker(tickerOf(items)) : choosing.set("assets");
+    return items.length > 0 ? chooseTicker(tickerOf(items)) : openDialog.set("assets");
   };
   const switches: MenuItem[] = [
     {
@@ -156,7 +156,7 @@ export function DayLine() {
     {
       label: t("Name day", "Svátek"),
       checked: country !== "" && !off,
-      onChoose: () => (country ? chooseNameDay({ off: !off }) : choosing.set("country")),
+      onChoose: () => (country ? chooseNameDay({ off: !off }) : openDialog.set("country")),
     },
     { label: t("Prices", "Ceny"), checked: hasPrices, onChoose: switchPrices },
   ];
@@ -164,12 +164,12 @@ export function DayLine() {
     const shown = !isTradingOff(settings);
     switches.push({ label: "ZelBot", checked: shown, onChoose: () => showTrading(!shown) });
   }
-  const close = () => choosing.set(undefined);
+  const close = () => openDialog.set(undefined);
   return (
     <>
       {(card || facts.length > 0 || used) && (
         <footer className={css.day} onClick={() => setUsed(true)}>
-          {card && <Dream {...card} />}
+          {card && <DailyCard {...card} />}
           <ul role="list">{facts}</ul>
           <Menu
             placement="top-end"

@@ -1,8 +1,8 @@
 import { FolderInput } from "lucide-react";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Strands } from "../../parts/Empty";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { BrandLines } from "../../components/EmptyState";
 import { t } from "../../texts";
 import { Connect } from "../accounts/Connect";
 import css from "./reception.module.css";
@@ -15,7 +15,7 @@ export function FirstSteps() {
   const known = useWorkspace(({ accounts }) => accounts.some(({ lastSuccess }) => lastSuccess));
   return (
     <section className={css.start}>
-      <Strands />
+      <BrandLines />
       <h1>
         {known
           ? t("No account is connected", "Není připojený žádný účet")
@@ -30,7 +30,7 @@ export function FirstSteps() {
             )}
       </p>
       <Connect />
-      <Button tone="quiet" icon={FolderInput} onPress={() => go("settings", "import")}>
+      <Button tone="quiet" icon={FolderInput} onPress={() => navigate("settings", "import")}>
         {t("Bring your earlier conversations", "Přenést své dřívější konverzace")}
       </Button>
     </section>

@@ -1,10 +1,10 @@
-import { act } from "../../bridge/boards";
+import { boardAction } from "../../bridge/boards";
 import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { createStore } from "../../bridge/store";
 import { saveRecord, workspace } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
-import { firstCountry } from "../../texts/countries";
+import { defaultNameDayCountry } from "../../texts/nameDayCountries";
 import { today } from "../../texts/days";
 
 /** Price of a coin or a share. */
@@ -19,7 +19,7 @@ interface NameDay {
   country: string;
 }
 
-interface Fed {
+interface FeedStatus {
   stale?: true;
   error?: string;
 }
@@ -33,9 +33,9 @@ export interface Trading {
   trades?: number | null;
 }
 export interface DayAnswer {
-  nameDay: Partial<NameDay> & Fed;
-  prices: { coins?: Quote[] } & Fed;
-  zelbot: Trading & Fed;
+  nameDay: Partial<NameDay> & FeedStatus;
+  prices: { coins?: Quote[] } & FeedStatus;
+  zelbot: Trading & FeedStatus;
   userName: string | null;
   at: number;
 }
@@ -47,21 +47,21 @@ declare module "../../bridge/commands" {
 }
 
 /** The last answer of a service, and when it came. */
-export interface Said<Value> {
+export interface FeedValue<Value> {
   value: Value;
   at: number;
 }
 export interface Day {
-  nameDay?: Said<NameDay>;
-  quotes: Said<Quote>[];
-  trading?: Said<Trading>;
+  nameDay?: FeedValue<NameDay>;
+  quotes: FeedValue<Quote>[];
+  trading?: FeedValue<Trading>;
   /** The user's name on this computer, null if it is not a real name. */
   userName?: string | null;
 }
 
 /** Adds a new answer. If a service fails or leaves out what was requested, its previous answer is kept. */
-export function withAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: DayAnswer): Day {
-  const latest = <Value>(value: Value | undefined, { stale }: Fed, before?: Said<Value>) =>
+export function mergeAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: DayAnswer): Day {
+  const latest = <Value>(value: Value | undefined, { stale }: FeedStatus, before?: FeedValue<Value>) =>
     value === undefined || (stale && before) ? before : { value, at };
   const quote = (coin: Quote) =>
     latest(
@@ -71,7 +71,7 @@ export function withAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: 
     );
   return {
     nameDay: latest(nameDay.names === undefined ? undefined : (nameDay as NameDay), nameDay, day.nameDay),
-    quotes: prices.coins?.map(quote).filter((said) => said !== undefined) ?? day.quotes,
+    quotes: prices.coins?.map(quote).filter((feedValue) => feedValue !== undefined) ?? day.quotes,
     trading: latest(zelbot.date === undefined ? undefined : (zelbot as Trading), zelbot, day.trading),
     userName,
   };
@@ -97,11 +97,11 @@ interface NameDayRow {
 
 export function nameDayChoice(settings: readonly Setting[]): { country: string; off: boolean } {
   const { country, off = false } = (row(settings, "name-day") ?? {}) as NameDayRow;
-  return { country: country ?? firstCountry(currentLanguage(), navigator.language), off };
+  return { country: country ?? defaultNameDayCountry(currentLanguage(), navigator.language), off };
 }
 
 /** Whether the names are for today. Older ones don't apply, even if there are no others. */
-export const isOfToday = ({ at }: Said<NameDay>, now = new Date()) => today(new Date(at * 1000)) === today(now);
+export const isFromToday = ({ at }: FeedValue<NameDay>, now = new Date()) => today(new Date(at * 1000)) === today(now);
 
 // Coins and shares
 
@@ -124,10 +124,10 @@ const coins: [name: string, coin: string, exchange: string][] = [
 ];
 export const usualCoins: Asset[] = coins.map(([symbol, id]) => ({ id, symbol }));
 
-export const mostAssets = 4;
+export const maxAssets = 4;
 
 /** Returns a share in the notation of the exchange, such as AAPL or CEZ.PR. Undefined if the text is none. */
-export const readShare = (text: string): Asset | undefined =>
+export const parseShare = (text: string): Asset | undefined =>
   /^[A-Za-z0-9\-_.=^]{1,40}$/.test(text) ? { id: text.toUpperCase(), symbol: text.toUpperCase() } : undefined;
 
 /**
@@ -184,42 +184,43 @@ export const isCardShown = (settings: readonly Setting[]) => row(settings, cardR
 /** Turns the card of the day on or off. It comes from boards chosen for it, or from all if there are none. */
 export const showCard = (on: boolean) => saveRecord("settings", { id: cardRow, on });
 /** Turns the card of the day on if any board is chosen for it, otherwise off. */
-export const offerCard = async () => showCard((await act("list", {})).boards.some(({ daily }) => daily));
+export const updateCardSetting = async () =>
+  showCard((await boardAction("list", {})).boards.some(({ daily }) => daily));
 
 // Requests
 
-let asked = 0;
-let waiting = false;
+let requestCount = 0;
+let isLoading = false;
 
 /**
  * Loads the facts about the day. Errors are ignored and the previous facts stay, since the user hasn't asked for
- * anything. With `anew`, a pending answer is ignored.
+ * anything. With `isForced`, a pending answer is ignored.
  */
-export async function lookAtDay(anew = false): Promise<void> {
+export async function loadDay(isForced = false): Promise<void> {
   const { settings } = workspace.get();
   const { country, off } = nameDayChoice(settings);
   const isNameKnown = chosenName(settings).trim() !== "" || day.get().userName !== undefined;
-  const wanted =
+  const isNeeded =
     !isNameKnown || (country && !off) || isTradingLinked(settings) || (tickerRow(settings)?.kind ?? "none") !== "none";
-  if ((waiting && !anew) || !wanted) return;
-  const number = ++asked;
-  waiting = true;
+  if ((isLoading && !isForced) || !isNeeded) return;
+  const number = ++requestCount;
+  isLoading = true;
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
   const answer = await call("dashboard_feeds", { country: off ? "off" : country, timezone }).catch(() => undefined);
-  if (number !== asked) return;
-  waiting = false;
-  if (answer) day.set((before) => withAnswer(before, answer));
+  if (number !== requestCount) return;
+  isLoading = false;
+  if (answer) day.set((before) => mergeAnswer(before, answer));
 }
 
-async function choose(value: Setting, forgotten: Partial<Day> = {}) {
+async function saveChoice(value: Setting, cleared: Partial<Day> = {}) {
   await saveRecord("settings", value);
-  day.set((before) => ({ ...before, ...forgotten }));
-  void lookAtDay(true);
+  day.set((before) => ({ ...before, ...cleared }));
+  void loadDay(true);
 }
 
-export const chooseNameDay = (change: NameDayRow) => choose({ ...stored("name-day"), ...change });
-export const chooseTicker = (ticker: Ticker) => choose({ id: "ticker", ...ticker }, { quotes: [] });
+export const chooseNameDay = (change: NameDayRow) => saveChoice({ ...stored("name-day"), ...change });
+export const chooseTicker = (ticker: Ticker) => saveChoice({ id: "ticker", ...ticker }, { quotes: [] });
 export const linkTrading = (url: string, token: string) =>
-  choose({ id: tradingRow, url, token }, { trading: undefined });
-export const unlinkTrading = () => choose({ id: tradingRow, enabled: false }, { trading: undefined });
-export const showTrading = (shown: boolean) => choose({ ...stored(tradingRow), off: !shown });
+  saveChoice({ id: tradingRow, url, token }, { trading: undefined });
+export const unlinkTrading = () => saveChoice({ id: tradingRow, enabled: false }, { trading: undefined });
+export const showTrading = (shown: boolean) => saveChoice({ ...stored(tradingRow), off: !shown });

@@ -3,34 +3,34 @@ import { useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText, useSteps } from "../../bridge/live";
-import { useLook } from "../../bridge/news";
+import { useMarkAsSeen } from "../../bridge/unread";
 import type { Task } from "../../bridge/records";
-import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
+import { userPromptOf, chatOf, isRequestedByUser, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go, stillHere, wayOn } from "../../frame/place";
-import { DoingNow } from "../../parts/Activity";
-import { Button } from "../../parts/Button";
-import { CopyButton } from "../../parts/Code";
-import { Composer } from "../../parts/Composer";
-import { Strands } from "../../parts/Empty";
-import { Markdown } from "../../parts/Markdown";
-import { Problem } from "../../parts/Page";
-import { report } from "../../parts/Toast";
-import { withoutSent } from "../../parts/withoutSent";
-import { problemOf } from "../../parts/problemOf";
-import { currentLanguage, t, useMinute } from "../../texts";
+import { navigate, createRouteCheck, deferNavigation } from "../../frame/route";
+import { CurrentActivity } from "../../components/Activity";
+import { Button } from "../../components/Button";
+import { CopyButton } from "../../components/Code";
+import { Composer } from "../../components/Composer";
+import { BrandLines } from "../../components/EmptyState";
+import { Markdown } from "../../components/Markdown";
+import { Problem } from "../../components/Page";
+import { report } from "../../components/Toast";
+import { removeSentText } from "../../components/removeSentText";
+import { failureMessage } from "../../components/failureMessage";
+import { currentLanguage, t, useMinuteTick } from "../../texts";
 import { greeting } from "../../texts/greeting";
-import { Attach, Attached } from "../chat/Attached";
+import { AttachMenu, AttachedFiles } from "../chat/AttachedFiles";
 import { Templates } from "../chat/Templates";
-import { Write } from "../chat/Write";
-import { useFiles } from "../chat/files";
-import { leaving } from "../chat/organize";
-import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sending";
-import { aboutOf } from "../work/runs";
-import { useNames } from "../work/useAbout";
+import { ChatComposer } from "../chat/ChatComposer";
+import { useAttachments } from "../chat/attachments";
+import { chatsBeingDeleted } from "../chat/organize";
+import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sendMessage";
+import { runTitle } from "../work/runs";
+import { useChatTitles } from "../work/useRunTitle";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
 import { chosenName, day } from "./day";
@@ -54,54 +54,56 @@ async function ask(chat: string, prompt: string, files: string[]): Promise<Task>
 }
 
 /** Whether the run answers the question. Its record may only contain the beginning of a long one. */
-const isAsked = (task: Task, question: string) =>
-  askedOf(task) === question || (task.cut === true && question.startsWith(askedOf(task).replace(/…$/, "")));
+const isAnswerTo = (task: Task, question: string) =>
+  userPromptOf(task) === question || (task.cut === true && question.startsWith(userPromptOf(task).replace(/…$/, "")));
 
 /** The run of the latest question, kept while the user is on other pages. */
-const latest = createStore<Task | undefined>(undefined);
+const latestQuestion = createStore<Task | undefined>(undefined);
 
 /** Field for the next question. It continues in the chat, which contains the first one. */
-function Next({ chat }: { chat: string }) {
+function FollowUp({ chat }: { chat: string }) {
   const [choice, choose] = useState<ChatChoice>({});
-  const next = async (text: string, files: string[]) => {
-    const goOn = wayOn();
+  const sendFollowUp = async (text: string, files: string[]) => {
+    const continueTo = deferNavigation();
     if (Object.values(choice).some(Boolean))
       await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
     await send(chat, { text, files });
-    goOn("chat", chat);
+    continueTo("chat", chat);
     return chat;
   };
   return (
     <div className={css.next}>
-      <Write
-        place={chat}
+      <ChatComposer
+        draftKey={chat}
         agent={undefined}
         choice={choice}
         onChoice={choose}
         placeholder={t("Ask a follow-up", "Zeptat se na něco dalšího")}
-        onSend={next}
+        onSend={sendFollowUp}
       />
     </div>
   );
 }
 
-function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
+function Answer({ question, task, onNewQuestion }: { question: string; task: Task; onNewQuestion: () => void }) {
   const whole = useWholeRun(task);
   const text = useAnswerText(whole);
   const { activity } = useSteps(whole);
   const running = !isOver(task);
-  useLook(chatOf(task)); // marks the chat as read
+  useMarkAsSeen(chatOf(task)); // marks the chat as read
   return (
     <article className={css.answer} aria-busy={running}>
       <div className={css.scroll} tabIndex={0}>
         <h1 title={question}>{question}</h1>
-        {text && <Markdown text={text} growing={running} />}
-        {running && !text && <DoingNow entries={activity} />}
+        {text && <Markdown text={text} streaming={running} />}
+        {running && !text && <CurrentActivity entries={activity} />}
         {task.status === "failed" && (
-          <Problem problem={problemOf(task) || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
+          <Problem
+            problem={failureMessage(task) || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")}
+          />
         )}
       </div>
-      {!running && text && <Next chat={task.conversationId} />}
+      {!running && text && <FollowUp chat={task.conversationId} />}
       <footer>
         {running ? (
           <Button icon={Square} onPress={() => stopRun(task.id)}>
@@ -114,10 +116,10 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
                 {t("Try again", "Zkusit znovu")}
               </Button>
             )}
-            <Button icon={Plus} tone="main" onPress={onAgain}>
+            <Button icon={Plus} tone="main" onPress={onNewQuestion}>
               {t("Ask something else", "Zeptat se na něco jiného")}
             </Button>
-            <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+            <Button icon={MessageCircle} onPress={() => navigate("chat", task.conversationId)}>
               {t("Continue in the chat", "Pokračovat v chatu")}
             </Button>
             {text && <CopyButton formatted text={text} />}
@@ -143,35 +145,35 @@ const examples = () => [
   ),
 ];
 
-const mostRecent = 3;
+const maxRecent = 3;
 
 /** Returns the first run of each of the user's latest chats, except archived ones, which `names` lacks. */
-function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
-  const gone = useStore(leaving);
+function useRecentChats(names: ReadonlyMap<string, string> | undefined): Task[] {
+  const gone = useStore(chatsBeingDeleted);
   return useWorkspace(({ tasks }) => {
     const runs = Object.values(tasks);
     const recent = new Set<string>();
     for (const task of runs.toReversed()) {
-      if (recent.size === mostRecent) break;
+      if (recent.size === maxRecent) break;
       const chat = chatOf(task);
       if (!chat || gone.includes(chat) || (names?.size && !names.has(chat))) continue;
-      if (isShown(task) && isAskedByPerson(task) && !task.continued) recent.add(chat);
+      if (isShown(task) && isRequestedByUser(task) && !task.continued) recent.add(chat);
     }
     return [...recent].map((chat) => runs.find((task) => chatOf(task) === chat)!);
   });
 }
 
 /** Suggestions for a start: the latest chats, or examples for a new user. */
-function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
-  const names = useNames();
-  const recent = useRecent(names);
+function StartSuggestions({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
+  const names = useChatTitles();
+  const recent = useRecentChats(names);
   return (
     <ul role="list" className={css.examples} data-hidden={hidden || !names || undefined}>
       {recent.length > 0
         ? recent.map((task) => (
             <li key={chatOf(task)}>
-              <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", chatOf(task))}>
-                {names?.get(chatOf(task)!) || aboutOf(task, names)}
+              <Button tone="quiet" icon={MessageCircle} onPress={() => navigate("chat", chatOf(task))}>
+                {names?.get(chatOf(task)!) || runTitle(task, names)}
               </Button>
             </li>
           ))
@@ -189,13 +191,13 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
 function Greeting() {
   const chosen = useWorkspace(({ settings }) => chosenName(settings).trim());
   const { userName } = useStore(day);
-  useMinute();
+  useMinuteTick();
   return <p className={css.greeting}>{greeting(chosen || userName || "")}</p>;
 }
 
 function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const [text, write] = useDraft("reception");
-  const files = useFiles("reception");
+  const files = useAttachments("reception");
   const over = useFileDrop(files.add);
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
@@ -204,28 +206,28 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const chat = useRef<string>(undefined);
   const sendFirst = useFirstMessage();
   const send = async () => {
-    if (files.problem) return files.look();
+    if (files.problem) return files.recheck();
     setSending(true);
     setProblem(undefined);
-    const isHere = stillHere();
+    const isHere = createRouteCheck();
     try {
       const id = (chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id);
       onAsked(await sendFirst(id, () => ask(id, text, files.paths)));
-      write(withoutSent(text));
+      write(removeSentText(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
       (isHere() ? setProblem : report)(failure);
-      void files.look();
+      void files.recheck();
     }
     setSending(false);
   };
-  const begin = (example: string) => {
+  const fillExample = (example: string) => {
     write(example);
     composer.current?.querySelector("textarea")?.focus();
   };
   return (
     <section className={css.start}>
-      <Strands />
+      <BrandLines />
       <Greeting />
       <h1>{t("What do you need?", "Co potřebujete?")}</h1>
       <div className={css.composer} ref={composer}>
@@ -244,22 +246,22 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
           onSend={send}
           sending={sending}
           onPaste={files.paste}
-          above={files.paths.length > 0 && <Attached files={files} />}
+          above={files.paths.length > 0 && <AttachedFiles files={files} />}
         >
-          <Attach files={files} />
+          <AttachMenu files={files} />
           <Templates text={text} onChange={write} />
         </Composer>
         {problem !== undefined && <Problem problem={problem} />}
       </div>
-      <Beginnings hidden={text !== ""} onExample={begin} />
+      <StartSuggestions hidden={text !== ""} onExample={fillExample} />
     </section>
   );
 }
 
 export default function Reception() {
   const connected = useWorkspace(({ accounts }) => accounts.some(({ status }) => status === "connected"));
-  const asked = useStore(latest);
-  const isLeaving = useStore(leaving, (all) => all.includes(asked?.conversationId ?? ""));
+  const asked = useStore(latestQuestion);
+  const isLeaving = useStore(chatsBeingDeleted, (all) => all.includes(asked?.conversationId ?? ""));
   // An answer that needs tools, or a further part, comes from another run.
   const answering = useWorkspace(
     ({ tasks }) =>
@@ -268,17 +270,17 @@ export default function Reception() {
         (task) =>
           task.conversationId === asked.conversationId &&
           isShown(task) &&
-          (task.continued || isAsked(task, asked.prompt)),
+          (task.continued || isAnswerTo(task, asked.prompt)),
       ),
   );
   // The answer is no longer shown when its chat was deleted.
   if (asked && answering && !isLeaving)
-    return <Answer question={asked.prompt} task={answering} onAgain={() => latest.set(undefined)} />;
+    return <Answer question={asked.prompt} task={answering} onNewQuestion={() => latestQuestion.set(undefined)} />;
   return (
     <div className={css.reception}>
       {connected ? (
         <>
-          <Question onAsked={latest.set} />
+          <Question onAsked={latestQuestion.set} />
           <DayLine />
         </>
       ) : (

@@ -3,27 +3,35 @@ import { type ReactNode, useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { go, wayOn } from "../../frame/place";
-import { Button, IconButton } from "../../parts/Button";
-import { Choices, Toggle } from "../../parts/Choice";
-import { TextArea, TextField, TimeField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Page, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { agentOption } from "../../parts/options";
-import { formatClock, inShort, t } from "../../texts";
-import { clockOf, isTime, nextDays, today, typedDay, withDay } from "../../texts/days";
+import { navigate, deferNavigation } from "../../frame/route";
+import { Button, IconButton } from "../../components/Button";
+import { RadioGroup, Toggle } from "../../components/Choice";
+import { TextArea, TextField, TimeField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, Page, Problem, Section } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { agentOption } from "../../components/options";
+import { formatClock, truncate, t } from "../../texts";
+import { clockOf, isTime, dayOptions, today, parseDayOptions, includeDayOption } from "../../texts/days";
 import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
-import { knownOf } from "../agents/rights";
+import { selectRightsData } from "../agents/rights";
 import { Hire } from "../gallery/Hire";
-import { linkRow } from "../plan/ideas";
-import { Days } from "./Days";
+import { sharingRow } from "../plan/ideas";
+import { WeekdayPicker } from "./WeekdayPicker";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
 import css from "./schedules.module.css";
-import { type Schedule, atOnceInWords, hourly, readyMade, saveSchedule, startNow, withAccount } from "./schedules";
+import {
+  type Schedule,
+  immediateStartInWords,
+  hourly,
+  presetPrompts,
+  saveSchedule,
+  startNow,
+  withAccount,
+} from "./schedules";
 
 const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
 const hours = [6, 12, 24, 48, 72];
@@ -38,10 +46,15 @@ function Times({ schedule, change }: PieceProps) {
   const set = (index: number, time: string) => change({ moreTimes: more.with(index, time) });
   return (
     <>
-      <TimeField quiet label={t("Time", "Čas")} value={schedule.time} onChange={(time) => change({ time })} />
+      <TimeField hideLabel label={t("Time", "Čas")} value={schedule.time} onChange={(time) => change({ time })} />
       {more.map((time, index) => (
         <span key={index} className={css.group}>
-          <TimeField quiet label={t("Another time", "Další čas")} value={time} onChange={(next) => set(index, next)} />
+          <TimeField
+            hideLabel
+            label={t("Another time", "Další čas")}
+            value={time}
+            onChange={(next) => set(index, next)}
+          />
           <IconButton
             size="small"
             icon={X}
@@ -62,7 +75,7 @@ function Times({ schedule, change }: PieceProps) {
   );
 }
 
-function Often({ schedule, change }: PieceProps) {
+function IntervalFields({ schedule, change }: PieceProps) {
   const chosen = schedule.everyMinutes ?? 60;
   const options = [...new Set([...intervals, chosen])].sort((left, right) => left - right);
   return (
@@ -74,9 +87,9 @@ function Often({ schedule, change }: PieceProps) {
         onChange={(minutes) => change({ everyMinutes: Number(minutes) })}
       />
       <span>{t("from", "od")}</span>
-      <TimeField quiet label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
+      <TimeField hideLabel label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
       <span>{t("to", "do")}</span>
-      <TimeField quiet label={t("To", "Do")} value={schedule.until ?? ""} onChange={(until) => change({ until })} />
+      <TimeField hideLabel label={t("To", "Do")} value={schedule.until ?? ""} onChange={(until) => change({ until })} />
     </>
   );
 }
@@ -87,8 +100,8 @@ function Sentence({ schedule, change }: PieceProps) {
   const isKnown = agents.some(({ id }) => id === schedule.agentId);
   return (
     <div className={css.sentence}>
-      <Days days={schedule.days} onChange={(days) => change({ days })} />
-      {schedule.watch ? <Often {...{ schedule, change }} /> : <span>{t("at", "v")}</span>}
+      <WeekdayPicker days={schedule.days} onChange={(days) => change({ days })} />
+      {schedule.watch ? <IntervalFields {...{ schedule, change }} /> : <span>{t("at", "v")}</span>}
       {!schedule.watch && <Times {...{ schedule, change }} />}
       {agents.length > 0 && (
         <Select
@@ -107,8 +120,8 @@ function Sentence({ schedule, change }: PieceProps) {
 }
 
 /** Ready-made tasks with their settings. */
-function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: boolean }) {
-  const texts = readyMade();
+function PresetButtons({ hidden, change }: Pick<PieceProps, "change"> & { hidden: boolean }) {
+  const texts = presetPrompts();
   const ready: [string, Partial<Schedule>][] = [
     [t("Morning briefing", "Ranní přehled"), { prompt: texts.morning, briefing: true }],
     [t("Today's news", "Dnešní zprávy"), { prompt: texts.news, news: true, newsHours: 24 }],
@@ -130,7 +143,7 @@ function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: b
 
 function Extras({ schedule, change }: PieceProps) {
   const advanced = useAdvanced();
-  const sharesIdeas = useWorkspace(({ settings }) => settings.some(({ id }) => id === linkRow));
+  const sharesIdeas = useWorkspace(({ settings }) => settings.some(({ id }) => id === sharingRow));
   return (
     <Card>
       <Toggle
@@ -211,12 +224,12 @@ function End({ schedule, change }: PieceProps) {
             <Select
               label={t("Day", "Den")}
               value={day}
-              options={withDay(nextDays(), day)}
-              typed={typedDay}
+              options={includeDayOption(dayOptions(), day)}
+              createOptions={parseDayOptions}
               onChange={(day) => change(at(day, clockOf(end)))}
             />
             <TimeField
-              quiet
+              hideLabel
               label={t("Time", "Čas")}
               value={schedule.endTime ?? clockOf(end)}
               onChange={(time) => change(isTime(time) ? { ...at(day, time), endTime: undefined } : { endTime: time })}
@@ -228,13 +241,13 @@ function End({ schedule, change }: PieceProps) {
   );
 }
 
-export const AtOnce = ({ plan }: { plan: Parameters<typeof atOnceInWords>[0] }) => {
-  const words = atOnceInWords(plan);
+export const ImmediateStartNote = ({ plan }: { plan: Parameters<typeof immediateStartInWords>[0] }) => {
+  const words = immediateStartInWords(plan);
   return words && <li>{words}</li>;
 };
 
 const linesOf = (text: string) => text.split("\n");
-const nameAfter = (prompt: string) => inShort(linesOf(prompt.trim())[0]!);
+const nameAfter = (prompt: string) => truncate(linesOf(prompt.trim())[0]!);
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
   lastError: null, // refers to the schedule before this change
@@ -243,23 +256,23 @@ const tidy = (schedule: Schedule): Schedule => ({
 });
 
 /** Form for a schedule, which is saved as a whole. */
-export function Editor({ schedule, place }: { schedule: Schedule; place: string }) {
-  const isNew = place !== schedule.id;
-  const { draft: chosen, change, forget } = useUnsaved(place, schedule, true);
+export function Editor({ schedule, draftKey }: { schedule: Schedule; draftKey: string }) {
+  const isNew = draftKey !== schedule.id;
+  const { draft: chosen, change, discard } = useUnsaved(draftKey, schedule, true);
   const advanced = useAdvanced();
   const [problem, setProblem] = useState<unknown>();
   const agents = useWorkspace(({ agents }) => agents);
-  const known = useWorkspace(knownOf);
+  const known = useWorkspace(selectRightsData);
   const { accounts } = known;
   const agent = agents.find(({ id }) => id === chosen.agentId);
   const draft = withAccount(chosen, agent, known);
 
-  const leave = (goOn = go) => {
-    forget();
-    goOn("catalog", "scheduled");
+  const leave = (continueTo = navigate) => {
+    discard();
+    continueTo("catalog", "scheduled");
   };
   const save = async () => {
-    const goOn = wayOn();
+    const continueTo = deferNavigation();
     setProblem(undefined);
     try {
       const saved = await saveSchedule(tidy(draft));
@@ -272,7 +285,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
           { label: t("Run now", "Spustit teď"), run: () => startNow(saved.id) },
         );
       } else notify(t("Saved", "Uloženo"));
-      leave(goOn);
+      leave(continueTo);
     } catch (failure) {
       setProblem(failure);
     }
@@ -291,8 +304,8 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
   return (
     <Page title={isNew ? t("New schedule", "Nový rozvrh") : schedule.name} actions={actions}>
       {problem !== undefined && <Problem problem={problem} />}
-      {isNew && <Beginnings hidden={Boolean(draft.prompt)} change={change} />}
-      <Choices
+      {isNew && <PresetButtons hidden={Boolean(draft.prompt)} change={change} />}
+      <RadioGroup
         label={t("When it runs", "Kdy se spouští")}
         value={draft.watch ? "watch" : "times"}
         options={[
@@ -304,14 +317,14 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       <Sentence schedule={draft} change={change} />
       {agents.length === 0 && (
         <Hire
-          why={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
-          fitting={["Otto", "Theo", "Mila"]}
+          reason={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
+          suitable={["Otto", "Theo", "Mila"]}
           onHired={(agentId) => change({ agentId })}
         />
       )}
       <div className={css.fields}>
         <TextArea
-          quiet
+          hideLabel
           label={t("The task", "Úkol")}
           placeholder={
             draft.watch
@@ -341,7 +354,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
         )}
       </div>
       <ul className={css.notes}>
-        <AtOnce plan={draft} />
+        <ImmediateStartNote plan={draft} />
         <li>{t("It only runs while Tavrel is open.", "Spouští se, jen když je Tavrel otevřený.")}</li>
       </ul>
 
@@ -355,7 +368,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
             checked={draft.autoApprove ?? false}
             onChange={(autoApprove) => change({ autoApprove })}
           />
-          <Rights agent={agent} startsAlone={draft.autoApprove ?? false} changed={draft.scopeChanged} />
+          <Rights agent={agent} startsAutomatically={draft.autoApprove ?? false} changed={draft.scopeChanged} />
           <End schedule={draft} change={change} />
         </Card>
         <TextField

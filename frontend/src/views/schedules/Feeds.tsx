@@ -1,13 +1,13 @@
 import { Check, TriangleAlert } from "lucide-react";
 import { useState } from "react";
-import { Button } from "../../parts/Button";
-import { TextArea } from "../../parts/Field";
+import { Button } from "../../components/Button";
+import { TextArea } from "../../components/Field";
 import { formatAgo, t } from "../../texts";
-import { type FeedLook, lookAtFeeds } from "./feeds";
+import { type FeedTestResult, testFeeds } from "./feedTest";
 import css from "./schedules.module.css";
 
 /** Translates the back end's message about a source. */
-function problemOf(problem: string): string {
+function describeFeedProblem(problem: string): string {
   const answered = /^the server answered (\d+)$/.exec(problem);
   if (answered) return t("The server answered {0}", "Server odpověděl {0}", answered[1]!);
   const words: Record<string, string> = {
@@ -22,14 +22,18 @@ function problemOf(problem: string): string {
   return words[problem] ?? t("It can't be reached.", "Není dostupný.");
 }
 
-export function Look({ look }: { look: FeedLook }) {
-  const Icon = look.problem ? TriangleAlert : Check;
+export function FeedResult({ result }: { result: FeedTestResult }) {
+  const Icon = result.problem ? TriangleAlert : Check;
   return (
-    <li data-problem={look.problem ? true : undefined}>
+    <li data-problem={result.problem ? true : undefined}>
       <Icon aria-hidden />
       <span>
-        <strong>{look.name ?? look.address}</strong>
-        <small>{look.problem ? problemOf(look.problem) : `${look.headline} · ${formatAgo(look.newest ?? 0)}`}</small>
+        <strong>{result.name ?? result.address}</strong>
+        <small>
+          {result.problem
+            ? describeFeedProblem(result.problem)
+            : `${result.headline} · ${formatAgo(result.newest ?? 0)}`}
+        </small>
       </span>
     </li>
   );
@@ -37,7 +41,7 @@ export function Look({ look }: { look: FeedLook }) {
 
 /** Field for the addresses of news sources. A button tests what they provide. */
 export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: string[]) => void }) {
-  const [looks, setLooks] = useState<FeedLook[]>([]);
+  const [results, setResults] = useState<FeedTestResult[]>([]);
   const addresses = feeds.map((feed) => feed.trim()).filter(Boolean);
   return (
     <>
@@ -52,14 +56,14 @@ export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: 
       <Button
         size="small"
         disabled={addresses.length === 0}
-        onPress={async () => setLooks(await lookAtFeeds(addresses))}
+        onPress={async () => setResults(await testFeeds(addresses))}
       >
         {t("Test the sources", "Vyzkoušet zdroje")}
       </Button>
-      {looks.length > 0 && (
+      {results.length > 0 && (
         <ul role="list" className={css.looks}>
-          {looks.map((look) => (
-            <Look key={look.address} look={look} />
+          {results.map((result) => (
+            <FeedResult key={result.address} result={result} />
           ))}
         </ul>
       )}

@@ -1,12 +1,12 @@
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { knownOf, rightOf } from "../agents/rights";
+import { selectRightsData, currentRight } from "../agents/rights";
 import css from "./schedules.module.css";
 
 interface Props {
   agent: Agent | undefined;
-  startsAlone: boolean;
+  startsAutomatically: boolean;
   /** The agent's rights have changed since the user accepted them. */
   changed?: boolean;
 }
@@ -18,15 +18,15 @@ export const changedInWords = () =>
   );
 
 /** Tells what the agent may do when it starts without approval. The user accepts this by saving the schedule. */
-export function Rights({ agent, startsAlone, changed }: Props) {
-  const known = useWorkspace(knownOf);
+export function Rights({ agent, startsAutomatically, changed }: Props) {
+  const known = useWorkspace(selectRightsData);
   if (!agent) return null;
-  const { label, hint } = rightOf(agent, known);
+  const { label, hint } = currentRight(agent, known);
   return (
     <p className={css.rights}>
       <strong>{`${agent.name}: ${label}`}</strong>
       {hint}{" "}
-      {!startsAlone
+      {!startsAutomatically
         ? t("You approve every start.", "Každý start schvalujete.")
         : changed
           ? changedInWords()

@@ -1,44 +1,44 @@
 import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useEffect, useId, useMemo, useState } from "react";
-import { useUnreadReports } from "../../bridge/news";
+import { useUnreadReports } from "../../bridge/unread";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace, workspace } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Avatar } from "../../parts/Avatar";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Page } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { Remove } from "../../parts/Remove";
-import { formatAgo, formatComing, t, useLanguage, useMinute } from "../../texts";
+import { Avatar } from "../../components/Avatar";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Page } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { formatAgo, formatFutureTime, t, useLanguage, useMinuteTick } from "../../texts";
 import { explain } from "../../texts/problems";
-import { waitsForNetwork } from "../posts/obstacle";
+import { waitsForNetwork } from "../posts/blocker";
 import { Editor } from "./Editor";
 import { Rights, changedInWords } from "./Rights";
 import css from "./schedules.module.css";
 import {
   type Schedule,
   deleteSchedule,
-  followLanguage,
+  localizePresets,
   hourly,
-  isOpen,
+  isUnfinished,
   isSchedule,
   nextStart,
-  readyMade,
+  presetPrompts,
   saveSchedule,
   startNow,
-  takeProposed,
+  getProposed,
   whenInWords,
   workdays,
 } from "./schedules";
 
-const place = (id: string) => address("catalog", "scheduled", id);
-export const openSchedule = (id: string) => go("catalog", "scheduled", id);
+const scheduleLink = (id: string) => linkTo("catalog", "scheduled", id);
+export const openSchedule = (id: string) => navigate("catalog", "scheduled", id);
 
 export async function runNow({ id, name }: Schedule) {
   const task = await startNow(id);
@@ -47,12 +47,12 @@ export async function runNow({ id, name }: Schedule) {
     task.status === "waiting-approval"
       ? t("{0} is waiting for your approval to start.", "{0} čeká na vaše schválení, než začne.", agent)
       : t("{0} has started", "Spuštěno: {0}", name),
-    { label: t("Open", "Otevřít"), run: () => go("chat", task.conversationId) },
+    { label: t("Open", "Otevřít"), run: () => navigate("chat", task.conversationId) },
   );
 }
 
 /** State of a run that has no result, with a link to its chat, which tells why. */
-function Stuck({ task }: { task: Task | undefined }) {
+function FailedRunBadge({ task }: { task: Task | undefined }) {
   const states = {
     "waiting-approval": ["you", t("Waiting for you", "Čeká na vás")],
     failed: ["bad", t("Failed", "Nepovedlo se")],
@@ -60,38 +60,38 @@ function Stuck({ task }: { task: Task | undefined }) {
   } as const;
   const state = task && task.status in states && states[task.status as keyof typeof states];
   return state ? (
-    <a href={address("chat", task.conversationId)}>
+    <a href={linkTo("chat", task.conversationId)}>
       <Badge tone={state[0]}>{state[1]}</Badge>
     </a>
   ) : null;
 }
 
 /** Explains why there is no new result, for pages that only show the results of a schedule. */
-export function WhyNothing({ schedule: { lastError, lastTaskId } }: { schedule: Schedule }) {
+export function MissingResultNote({ schedule: { lastError, lastTaskId } }: { schedule: Schedule }) {
   const task = useWorkspace(({ tasks }) => tasks[lastTaskId ?? ""]);
-  return lastError ? <small className={css.why}>{explain(lastError)}</small> : <Stuck task={task} />;
+  return lastError ? <small className={css.why}>{explain(lastError)}</small> : <FailedRunBadge task={task} />;
 }
 
 /** The last result of a schedule, or what it is doing now. */
 function State({ schedule }: { schedule: Schedule }) {
   const isUnread = useUnreadReports().includes(schedule.id);
   const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
-  useMinute();
+  useMinuteTick();
   if (schedule.dispatchId)
     return (
       <Badge tone="agent" dot>
         {t("Gathering what it needs", "Shromažďuje podklady")}
       </Badge>
     );
-  if (task?.status === "waiting-approval") return <Stuck task={task} />;
-  if (isOpen(task))
+  if (task?.status === "waiting-approval") return <FailedRunBadge task={task} />;
+  if (isUnfinished(task))
     return (
       <Badge tone="agent" dot>
         {t("Working now", "Právě pracuje")}
       </Badge>
     );
   if (schedule.lastError) return <Badge tone="bad">{t("Didn't start", "Nespustil se")}</Badge>;
-  if (task?.status === "failed" || task?.status === "interrupted") return <Stuck task={task} />;
+  if (task?.status === "failed" || task?.status === "interrupted") return <FailedRunBadge task={task} />;
   const results: Record<string, string> = {
     reported: isUnread ? t("Read the report", "Přečíst přehled") : t("Reported", "Hotovo"),
     quiet: t("Nothing new", "Nic nového"),
@@ -103,7 +103,7 @@ function State({ schedule }: { schedule: Schedule }) {
   if (!result) return null;
   const badge = <Badge tone={isUnread ? "you" : undefined}>{when ? `${result} · ${formatAgo(when)}` : result}</Badge>;
   const { conversationId, lastResult } = schedule;
-  return conversationId && lastResult === "reported" ? <a href={address("chat", conversationId)}>{badge}</a> : badge;
+  return conversationId && lastResult === "reported" ? <a href={linkTo("chat", conversationId)}>{badge}</a> : badge;
 }
 
 function nextInWords(schedule: Schedule, task: Task | undefined): string {
@@ -111,8 +111,8 @@ function nextInWords(schedule: Schedule, task: Task | undefined): string {
   if (!schedule.enabled) return t("Paused", "Pozastaven");
   const next = nextStart(schedule);
   if (!next) return t("No longer runs", "Už se nespustí");
-  if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatComing(next));
-  if (isOpen(task)) return ""; // the previous run has to end first
+  if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatFutureTime(next));
+  if (isUnfinished(task)) return ""; // the previous run has to end first
   return waitsForNetwork(next)
     ? t("Waiting for the network", "Čeká na síť")
     : t("Starting shortly", "Za okamžik se spustí");
@@ -132,7 +132,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
   return (
     <li className={css.line} data-off={!enabled || undefined}>
       <Avatar face={agent?.avatar} size={44} working={task?.status === "running"} />
-      <a href={place(id)}>
+      <a href={scheduleLink(id)}>
         <strong id={title} className="two-lines">
           {name}
         </strong>
@@ -150,13 +150,13 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
           aria-describedby={title}
           size="small"
           icon={Play}
-          disabled={isOpen(task)}
+          disabled={isUnfinished(task)}
           onPress={() => runNow(schedule)}
         >
           {t("Run now", "Spustit teď")}
         </Button>
         <Toggle
-          quiet
+          hideLabel
           label={t("Run {0} automatically", "Spouštět {0} automaticky", name)}
           checked={enabled}
           onChange={(on) => (on ? onResume() : saveSchedule({ ...schedule, enabled: false }))}
@@ -169,7 +169,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
               label: t("Open its reports", "Otevřít jeho přehledy"),
               icon: CalendarClock,
               disabled: !conversationId,
-              onChoose: () => go("chat", conversationId ?? ""),
+              onChoose: () => navigate("chat", conversationId ?? ""),
             },
             null,
             { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
@@ -205,7 +205,7 @@ function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent
         </>
       }
     >
-      <Rights agent={agent} startsAlone={schedule.autoApprove ?? false} />
+      <Rights agent={agent} startsAutomatically={schedule.autoApprove ?? false} />
     </Dialog>
   );
 }
@@ -217,8 +217,8 @@ function List() {
   const agents = useWorkspace(({ agents }) => agents);
   const language = useLanguage();
   const [asked, ask] = useState<{ about: "resume" | "remove"; schedule: Schedule }>();
-  useMinute();
-  useEffect(() => void followLanguage(schedules), [language]);
+  useMinuteTick();
+  useEffect(() => void localizePresets(schedules), [language]);
   const agentOf = ({ agentId }: Schedule) => agents.find(({ id }) => id === agentId);
   const add = (
     <Button icon={Plus} tone="main" onPress={() => openSchedule("new")}>
@@ -227,12 +227,12 @@ function List() {
   );
   if (schedules.length === 0) {
     return (
-      <Empty title={t("Nothing runs automatically yet", "Zatím se nic nespouští samo")} action={add}>
+      <EmptyState title={t("Nothing runs automatically yet", "Zatím se nic nespouští samo")} action={add}>
         {t(
           "A morning briefing, a page to watch, today's news: choose when, and an agent does it.",
           "Ráno přehled, hlídaná stránka, zprávy dne: zvolte kdy a agent to udělá.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return (
@@ -261,7 +261,7 @@ function List() {
         <Resume schedule={asked.schedule} agent={agentOf(asked.schedule)} onClose={() => ask(undefined)} />
       )}
       {asked?.about === "remove" && (
-        <Remove
+        <RemoveDialog
           name={asked.schedule.name}
           lead={t("Its reports are kept in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
           onRemove={() => deleteSchedule(asked.schedule.id)}
@@ -273,17 +273,17 @@ function List() {
 }
 
 /** Initial values of a new schedule by route, since other pages link here. */
-const beginnings: Record<string, () => Partial<Schedule>> = {
+const presets: Record<string, () => Partial<Schedule>> = {
   new: () => ({}),
   watch: () => ({ ...hourly, watchUrls: [""] }),
-  news: () => ({ name: t("Today's news", "Dnešní zprávy"), prompt: readyMade().news, news: true, newsHours: 24 }),
-  proposed: takeProposed,
+  news: () => ({ name: t("Today's news", "Dnešní zprávy"), prompt: presetPrompts().news, news: true, newsHours: 24 }),
+  proposed: getProposed,
 };
 
 export default function Schedules({ rest: [id] }: ViewProps) {
   const known = useWorkspace(({ settings }) => settings.find((row) => row.id === id && isSchedule(row)));
   const agent = useWorkspace(({ agents }) => agents[0]?.id);
-  const kind = beginnings[id ?? ""];
+  const kind = presets[id ?? ""];
   const fresh = useMemo<Schedule>(
     () => ({
       id: `schedule:${crypto.randomUUID()}`,
@@ -298,6 +298,6 @@ export default function Schedules({ rest: [id] }: ViewProps) {
     }),
     [id],
   );
-  if (kind) return <Editor key={fresh.id} place={`schedules/${id}`} schedule={fresh} />;
-  return known ? <Editor key={known.id} place={known.id} schedule={known as unknown as Schedule} /> : <List />;
+  if (kind) return <Editor key={fresh.id} draftKey={`schedules/${id}`} schedule={fresh} />;
+  return known ? <Editor key={known.id} draftKey={known.id} schedule={known as unknown as Schedule} /> : <List />;
 }

@@ -1,26 +1,26 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { Account, Agent } from "../../bridge/records";
-import { type Schedule, followLanguage, nextStart, readyMade, withAccount } from "./schedules";
+import { type Schedule, localizePresets, nextStart, presetPrompts, withAccount } from "./schedules";
 
 const call = vi.hoisted(() => vi.fn(async () => false));
 vi.mock("../../bridge/call", () => ({ call }));
 
-test("ready-made tasks follow the language of the page, and what the person has written into them stays", async () => {
+test("ready-made tasks are translated to the current language, unless the user has edited them", async () => {
   const schedule = (id: string, prompt: string) => ({ id, prompt }) as Schedule;
-  const { news, attention } = readyMade("cs");
-  await followLanguage([
+  const { news, attention } = presetPrompts("cs");
+  await localizePresets([
     schedule("as-it-was", news),
     schedule("longer", `${attention} Look at my balcony plants, too.`),
     schedule("other-middle", news.replace("Choose what matters most", "Only about trains")),
-    schedule("english", readyMade("en").morning),
+    schedule("english", presetPrompts("en").morning),
   ]);
   expect(call.mock.calls).toEqual([
-    ["schedule_action", { action: "localizePreset", payload: { id: "as-it-was", prompt: readyMade("en").news } }],
+    ["schedule_action", { action: "localizePreset", payload: { id: "as-it-was", prompt: presetPrompts("en").news } }],
   ]);
 });
 
-test("a schedule names a connected account where its agent leaves it open", () => {
+test("a schedule gets a connected account if its agent has none", () => {
   const accounts = [
     { id: "old", method: "claude-code", status: "not-configured" },
     { id: "key", method: "api", status: "connected" },
@@ -35,7 +35,7 @@ test("a schedule names a connected account where its agent leaves it open", () =
   expect(chosen({}, "key")).toBe("key");
 });
 
-test("the next start is told as the program will make it, whatever the clocks did", () => {
+test("the next start is calculated like in the back end, also after changes of the clock", () => {
   const now = new Date(2026, 2, 9, 10, 0); // a Monday
   const seconds = (minutes: number) => now.getTime() / 1000 + minutes * 60;
   const daily = { time: "07:00", days: [1, 2, 3, 4, 5, 6, 7] };
@@ -61,7 +61,7 @@ test("the next start is told as the program will make it, whatever the clocks di
   ];
   for (const [schedule, expected] of cases) {
     const next = nextStart({ enabled: true, ...schedule } as Schedule, now);
-    const told = next && `${next.getDate()}. ${next.toTimeString().slice(0, 5)}`;
-    expect(told, JSON.stringify(schedule)).toBe(expected);
+    const formatted = next && `${next.getDate()}. ${next.toTimeString().slice(0, 5)}`;
+    expect(formatted, JSON.stringify(schedule)).toBe(expected);
   }
 });

@@ -1,12 +1,12 @@
 import { call } from "../../bridge/call";
-import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
+import { dropUnsaved, setUnsaved } from "../../bridge/drafts";
 import { methodOf } from "../../bridge/methods";
 import type { Agent, Setting, Task } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { type Workspace, refreshWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { showInLine, showUnseen } from "../../parts/unseen";
-import { currentLanguage, formatClock, formatDays, formatList, languages, t } from "../../texts";
+import { navigate } from "../../frame/route";
+import { markInvisibleInLine, markInvisible } from "../../components/invisibleCharacters";
+import { currentLanguage, formatClock, weekdayNames, formatList, languages, t } from "../../texts";
 import { intervalInWords } from "../../texts/intervals";
 
 declare module "../../bridge/commands" {
@@ -96,16 +96,16 @@ const sameDays = (days: number[], others: number[]) =>
 export function daysInWords(days: number[]): string {
   if (sameDays(days, everyDay)) return t("Every day", "Každý den");
   if (sameDays(days, workdays)) return t("On workdays", "V pracovní dny");
-  return formatList([...days].sort().map((day) => formatDays("short")[day - 1]!));
+  return formatList([...days].sort().map((day) => weekdayNames("short")[day - 1]!));
 }
 
 /** Returns a text such as "Every day at 07:00". */
 export function whenInWords(schedule: Schedule): string {
   const days = daysInWords(schedule.days);
   if (!schedule.watch) return t("{0} at {1}", "{0} v {1}", days, formatList(timesOf(schedule).map(formatClock)));
-  const often = intervalInWords(schedule.everyMinutes ?? 60);
+  const interval = intervalInWords(schedule.everyMinutes ?? 60);
   const [from, to] = [schedule.time, schedule.until ?? ""].map(formatClock);
-  return t("{0}, {1} from {2} to {3}", "{0}, {1} od {2} do {3}", days, often, from!, to!);
+  return t("{0}, {1} from {2} to {3}", "{0}, {1} od {2} do {3}", days, interval, from!, to!);
 }
 
 const dateOf = (date: Date) =>
@@ -131,7 +131,7 @@ function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
  * Whether a start counts as done, because it is not later than the last one. Clocks can be set back. A last start that
  * is more than a day ahead was noted by a wrong clock and is ignored.
  */
-const isTaken = (last: string | null | undefined, start: string, day: Date) =>
+const isDone = (last: string | null | undefined, start: string, day: Date) =>
   Boolean(last) && start <= last! && last!.slice(0, 10) <= dateOf(daysAfter(day, 1));
 
 function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
@@ -143,8 +143,8 @@ function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
     !schedule.lastSlot?.startsWith(date) &&
     dateOf(last) === date &&
     last < at(day, times[0] ?? "");
-  if (times.length === 1 && isTaken(schedule.lastDate, date, day) && !wasEarly) return undefined;
-  const isFree = (time: string) => !isTaken(schedule.lastSlot, `${date} ${time}`, day);
+  if (times.length === 1 && isDone(schedule.lastDate, date, day) && !wasEarly) return undefined;
+  const isFree = (time: string) => !isDone(schedule.lastSlot, `${date} ${time}`, day);
   // The latest missed time is caught up on.
   const passed = times.filter((time) => at(day, time) <= now).pop();
   if (passed && isFree(passed)) return now;
@@ -166,7 +166,7 @@ export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
 
 const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
 
-export const atOnceInWords = (schedule: Plan) =>
+export const immediateStartInWords = (schedule: Plan) =>
   startsAtOnce(schedule) &&
   (schedule.watch
     ? t("It starts as soon as you save it.", "Spustí se hned po uložení.")
@@ -175,7 +175,7 @@ export const atOnceInWords = (schedule: Plan) =>
         "Dnešní čas už uplynul, takže se spustí hned po uložení.",
       ));
 
-export const isOpen = (task: Task | undefined) => task !== undefined && !isOver(task);
+export const isUnfinished = (task: Task | undefined) => task !== undefined && !isOver(task);
 
 /** Saves a schedule. The user accepts what its agent may do, since the form and the dialog to resume show it. */
 export async function saveSchedule(value: Schedule): Promise<Schedule> {
@@ -203,7 +203,7 @@ export async function startNow(id: string): Promise<Task> {
  * Returns the texts of ready-made tasks. They name the language of the answer. The back end recognizes them by their
  * beginning and end.
  */
-export const readyMade = (code: string = currentLanguage()) => {
+export const presetPrompts = (code: string = currentLanguage()) => {
   const language = new Intl.DisplayNames(["en"], { type: "language" }).of(code) ?? "English";
   return {
     news:
@@ -219,9 +219,9 @@ export const readyMade = (code: string = currentLanguage()) => {
 };
 
 /** Adapts ready-made tasks to the current language, so that answers are in it. Edited tasks stay as they are. */
-export async function followLanguage(schedules: Schedule[]) {
-  const texts = readyMade();
-  const written = Object.keys(languages).map(readyMade);
+export async function localizePresets(schedules: Schedule[]) {
+  const texts = presetPrompts();
+  const written = Object.keys(languages).map(presetPrompts);
   const kinds = Object.keys(texts) as (keyof typeof texts)[];
   const old = schedules.flatMap(({ id, prompt }) => {
     const kind = kinds.find((one) => written.some((others) => others[one] === prompt));
@@ -236,14 +236,14 @@ export async function followLanguage(schedules: Schedule[]) {
 export const asksFirst = (agent: Agent | undefined) => agent?.permission === "ask";
 
 let proposed: Partial<Schedule> = {};
-export const takeProposed = () => proposed;
+export const getProposed = () => proposed;
 
 /**
  * Opens the form with a schedule that an agent has proposed. It is not saved yet. Invisible characters are replaced,
  * since fields can't show them.
  */
 export function editProposed(schedule: Schedule) {
-  proposed = { ...schedule, name: showInLine(schedule.name), prompt: showUnseen(schedule.prompt) };
-  keepUnsaved("schedules/proposed", {});
-  go("catalog", "scheduled", "proposed");
+  proposed = { ...schedule, name: markInvisibleInLine(schedule.name), prompt: markInvisible(schedule.prompt) };
+  setUnsaved("schedules/proposed", {});
+  navigate("catalog", "scheduled", "proposed");
 }

@@ -1,14 +1,14 @@
-import { savePlain, usePlain } from "../../bridge/interfaceState";
-import { type Look, type Theme, defaultLook, defaultTheme, looks, shownTheme, themes } from "../../design/themes";
-import { Choices } from "../../parts/Choice";
-import { Page, Section } from "../../parts/Page";
+import { savePreference, usePreference } from "../../bridge/interfaceState";
+import { type Look, type Theme, defaultLook, defaultTheme, looks, resolveTheme, themes } from "../../design/themes";
+import { RadioGroup } from "../../components/Choice";
+import { Page, Section } from "../../components/Page";
 import { t } from "../../texts";
 import css from "./Appearance.module.css";
 
 /** Preview of the window in the given colors and shapes. */
 function Miniature({ theme, look }: { theme: string; look: string }) {
   return (
-    <span className={css.miniature} data-theme={shownTheme(theme)} data-look={look} aria-hidden="true">
+    <span className={css.miniature} data-theme={resolveTheme(theme)} data-look={look} aria-hidden="true">
       <span className={css.dock}>
         <i />
         <i />
@@ -26,12 +26,12 @@ function Miniature({ theme, look }: { theme: string; look: string }) {
 const keys = <Key extends string>(table: Record<Key, unknown>) => Object.keys(table) as Key[];
 
 export default function Appearance() {
-  const theme = (usePlain("theme") ?? defaultTheme) as Theme;
-  const look = (usePlain("look") ?? defaultLook) as Look;
+  const theme = (usePreference("theme") ?? defaultTheme) as Theme;
+  const look = (usePreference("look") ?? defaultLook) as Look;
   return (
     <Page title={t("Appearance", "Vzhled")}>
       <Section title={t("Colours", "Barvy")}>
-        <Choices
+        <RadioGroup
           shape="cards"
           label={t("Colours", "Barvy")}
           value={theme}
@@ -40,7 +40,7 @@ export default function Appearance() {
             label: themes[value](),
             picture: <Miniature theme={value} look={look} />,
           }))}
-          onChange={(value) => savePlain("theme", value)}
+          onChange={(value) => savePreference("theme", value)}
         />
       </Section>
       <Section
@@ -50,7 +50,7 @@ export default function Appearance() {
           "Jak je okno poskládané. Každý tvar jde ke každé sadě barev.",
         )}
       >
-        <Choices
+        <RadioGroup
           shape="cards"
           label={t("Shapes", "Tvary")}
           value={look}
@@ -59,7 +59,7 @@ export default function Appearance() {
             label: looks[value](),
             picture: <Miniature theme={theme} look={value} />,
           }))}
-          onChange={(value) => savePlain("look", value)}
+          onChange={(value) => savePreference("look", value)}
         />
       </Section>
     </Page>

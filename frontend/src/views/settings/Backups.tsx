@@ -3,19 +3,28 @@ import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
 import { isMailbox } from "../../bridge/mailboxes";
 import type { Setting } from "../../bridge/records";
-import { makeQueue } from "../../bridge/turns";
-import { type Answer, useAnswer } from "../../bridge/useAnswer";
+import { createQueue } from "../../bridge/queue";
+import { type AsyncValue, useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
-import { OpenPortableCopy } from "../../parts/PortableCopy";
-import { Working } from "../../parts/Progress";
-import { closeNotices, notify } from "../../parts/Toast";
-import { counted, formatAgo, formatBytes, formatList, formatMoment, formatNumber, t, useMinute } from "../../texts";
+import { Button } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Page, Problem, Section } from "../../components/Page";
+import { OpenPortableCopy } from "../../components/PortableCopy";
+import { BusyIndicator } from "../../components/Progress";
+import { closeNotices, notify } from "../../components/Toast";
+import {
+  counted,
+  formatAgo,
+  formatBytes,
+  formatList,
+  formatDateTime,
+  formatNumber,
+  t,
+  useMinuteTick,
+} from "../../texts";
 
 interface Backup {
   filename: string;
@@ -52,15 +61,15 @@ declare module "../../bridge/workspace" {
 }
 
 /** Maximum time in milliseconds for checking the accounts after a restore. */
-const patience = 10_000;
+const accountCheckTimeout = 10_000;
 
 /** Key in localStorage for the backup that was made before the last restore. */
-const wayForward = "tavrel:backups:forward";
+const safetyBackupKey = "tavrel:backups:forward";
 
 /** Key in sessionStorage for the message to show after the page has reloaded. */
-const cameBack = "tavrel:backups:back";
+const restoredTimeKey = "tavrel:backups:back";
 
-const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
+const formatBackupTime = ({ createdAt }: Backup) => formatDateTime(createdAt);
 
 /** Summarizes the contents of a backup. */
 function contents({ counts }: Preview) {
@@ -77,7 +86,7 @@ function contents({ counts }: Preview) {
  * Returns the names of the pages with connections that a restore turns off, because these reach the outside or may have
  * been revoked in the meantime.
  */
-function pagesSwitchedOff(settings: Setting[]) {
+function disabledPages(settings: Setting[]) {
   const on = settings.filter(({ enabled }) => enabled === true);
   const pages: [string, (setting: Setting) => boolean][] = [
     [t("Channels", "Kanály"), (setting) => setting.kind === "publish-channel" && !isMailbox(setting)],
@@ -90,9 +99,17 @@ function pagesSwitchedOff(settings: Setting[]) {
 }
 
 /** Shows what a backup contains before it is restored. That replaces everything, so the page reloads after it. */
-function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
-  const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
-  const off = pagesSwitchedOff(useWorkspace(({ settings }) => settings));
+function RestoreDialog({
+  backup,
+  onClose,
+  onRepaired,
+}: {
+  backup: Backup;
+  onClose: () => void;
+  onRepaired: () => unknown;
+}) {
+  const preview = useAsync(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
+  const off = disabledPages(useWorkspace(({ settings }) => settings));
   const restore = async () => {
     // Pending changes must not overwrite what is restored, and pending deletions must not apply to it.
     await Promise.all([flushInterfaceState(), closeNotices()]);
@@ -102,17 +119,17 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     // Restored accounts are only used after a check. Most still work, so the page waits for them instead of starting
     // without any.
     const checks = Promise.allSettled(connected.map(({ id }) => call("check_account", { id })));
-    await Promise.race([checks, new Promise((go) => setTimeout(go, patience))]);
+    await Promise.race([checks, new Promise((resolve) => setTimeout(resolve, accountCheckTimeout))]);
     try {
-      localStorage.setItem(wayForward, back.safetyBackup.split("/").at(-1)!);
-      sessionStorage.setItem(cameBack, moment(backup));
+      localStorage.setItem(safetyBackupKey, back.safetyBackup.split("/").at(-1)!);
+      sessionStorage.setItem(restoredTimeKey, formatBackupTime(backup));
     } finally {
       location.reload(); // even if storing has failed, as on a full disk
     }
   };
-  const mend = async () => {
+  const repair = async () => {
     const { missing } = await workspaceCall("mendBackup", { filename: backup.filename });
-    await onMended();
+    await onRepaired();
     notify(
       missing === 0
         ? t("A repaired copy is in the list", "Opravená kopie je v seznamu")
@@ -133,7 +150,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
   };
   return (
     <Dialog
-      title={t("Go back to {0}?", "Vrátit se k záloze z {0}?", moment(backup))}
+      title={t("Go back to {0}?", "Vrátit se k záloze z {0}?", formatBackupTime(backup))}
       lead={t(
         "Everything in the workspace is replaced with what it contained then. Its current state is kept as a separate backup.",
         "Vše v pracovním prostoru se nahradí tím, co v něm bylo tehdy. Současný stav zůstane jako samostatná záloha.",
@@ -143,7 +160,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
           {preview.problem !== undefined && (
-            <Button onPress={mend}>{t("Rescue what's readable", "Zachránit, co jde přečíst")}</Button>
+            <Button onPress={repair}>{t("Rescue what's readable", "Zachránit, co jde přečíst")}</Button>
           )}
           <Button tone="main" disabled={!preview.value} onPress={restore}>
             {t("Restore", "Obnovit")}
@@ -172,7 +189,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
         </p>
       )}
       {!preview.value && !preview.problem && (
-        <Working small label={t("Checking the backup…", "Kontroluje se záloha…")} />
+        <BusyIndicator small label={t("Checking the backup…", "Kontroluje se záloha…")} />
       )}
     </Dialog>
   );
@@ -188,9 +205,9 @@ const numbers = (offered: number[], used: number, label: (value: number) => stri
     .map((value) => ({ value: String(value), label: label(value) }));
 
 // Changes run one after the other, because the policy is saved as a whole, which can be slow on another disk.
-const inTurn = makeQueue();
+const enqueue = createQueue();
 
-function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Backup }) {
+function AutomaticBackups({ answer, newest }: { answer: AsyncValue<Automation>; newest?: Backup }) {
   if (answer.problem !== undefined && !answer.value)
     return <Problem problem={answer.problem} onRetry={answer.reload} />;
   if (!answer.value) return null;
@@ -200,10 +217,10 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
   const nextAt = (status.lastAt ?? 0) + policy.intervalHours * 3600;
   const times = [
     lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(lastAt)),
-    nextAt * 1000 > Date.now() && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatMoment(nextAt)),
+    nextAt * 1000 > Date.now() && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatDateTime(nextAt)),
   ].filter(Boolean);
   const change = (part: Partial<BackupPolicy>) =>
-    inTurn(async () => {
+    enqueue(async () => {
       const latest = await workspaceCall("backupPolicy", {});
       answer.set({ ...latest, policy: await workspaceCall("saveBackupPolicy", { ...latest.policy, ...part }) });
     });
@@ -217,7 +234,7 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
         onChange={(enabled) => change({ enabled })}
       />
       {policy.enabled && (
-        <Entry title={t("How often, and how many to keep", "Jak často a kolik")}>
+        <CardRow title={t("How often, and how many to keep", "Jak často a kolik")}>
           <Select
             label={t("Interval", "Interval")}
             value={String(policy.intervalHours)}
@@ -234,14 +251,14 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
             )}
             onChange={(keep) => change({ keep: Number(keep) })}
           />
-        </Entry>
+        </CardRow>
       )}
     </Card>
   );
 }
 
-function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (backup: Backup) => void }) {
-  const forward = localStorage.getItem(wayForward);
+function Copies({ backups, onChosen }: { backups: AsyncValue<Backup[]>; onChosen: (backup: Backup) => void }) {
+  const safetyBackup = localStorage.getItem(safetyBackupKey);
   const backUp = async () => {
     await workspaceCall("backup", {});
     await backups.reload();
@@ -256,11 +273,11 @@ function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (b
       {backups.value && (
         <Card>
           {backups.value.map((backup) => (
-            <Entry
+            <CardRow
               key={backup.filename}
-              title={moment(backup)}
+              title={formatBackupTime(backup)}
               detail={
-                backup.filename === forward
+                backup.filename === safetyBackup
                   ? t("What you had before you went back", "Co jste měli, než jste se vrátili")
                   : formatBytes(backup.bytes)
               }
@@ -268,10 +285,10 @@ function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (b
               <Button size="small" onPress={() => onChosen(backup)}>
                 {t("Restore", "Obnovit")}…
               </Button>
-            </Entry>
+            </CardRow>
           ))}
           {backups.value.length === 0 && (
-            <Entry
+            <CardRow
               title={t("No copies yet", "Zatím žádné kopie")}
               detail={t(
                 "Create the first one now; it only takes a moment.",
@@ -289,7 +306,7 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
   const [password, setPassword] = useState("");
   const [again, setAgain] = useState("");
   const [problem, setProblem] = useState<unknown>();
-  const fewest = 10;
+  const minPasswordLength = 10;
   const make = async () => {
     setProblem(undefined);
     const path = await call("choose_file", { purpose: "folder" });
@@ -317,7 +334,7 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="main" disabled={[...password].length < fewest || password !== again} onPress={make}>
+          <Button tone="main" disabled={[...password].length < minPasswordLength || password !== again} onPress={make}>
             {t("Choose a folder", "Vybrat složku")}…
           </Button>
         </>
@@ -344,10 +361,10 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
   );
 }
 
-function Elsewhere({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (backup?: Backup) => void }) {
+function PortableCopies({ backups, onChosen }: { backups: AsyncValue<Backup[]>; onChosen: (backup?: Backup) => void }) {
   const [open, setOpen] = useState<"make" | "take">();
   const close = () => setOpen(undefined);
-  const taken = async (name: string) => {
+  const showImported = async (name: string) => {
     const list = await workspaceCall("backups", {});
     backups.set(list);
     onChosen(list.find(({ filename }) => filename === name));
@@ -362,7 +379,7 @@ function Elsewhere({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen:
       )}
     >
       <Card>
-        <Entry
+        <CardRow
           title={t("Password-protected copy", "Kopie s heslem")}
           detail={t(
             "It holds your chats, agents and settings, but no photos, videos or attached files.",
@@ -373,22 +390,22 @@ function Elsewhere({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen:
           <Button tone="main" onPress={() => setOpen("make")}>
             {t("Create one", "Vytvořit")}…
           </Button>
-        </Entry>
+        </CardRow>
       </Card>
       {open === "make" && <MakePortableCopy onClose={close} />}
-      {open === "take" && <OpenPortableCopy onClose={close} onDone={taken} />}
+      {open === "take" && <OpenPortableCopy onClose={close} onDone={showImported} />}
     </Section>
   );
 }
 
 export default function Backups() {
-  const automation = useAnswer(() => workspaceCall("backupPolicy", {}), []);
-  const backups = useAnswer(() => workspaceCall("backups", {}), []);
+  const automation = useAsync(() => workspaceCall("backupPolicy", {}), []);
+  const backups = useAsync(() => workspaceCall("backups", {}), []);
   const [chosen, setChosen] = useState<Backup>();
-  useMinute();
+  useMinuteTick();
   useEffect(() => {
-    const time = sessionStorage.getItem(cameBack);
-    sessionStorage.removeItem(cameBack);
+    const time = sessionStorage.getItem(restoredTimeKey);
+    sessionStorage.removeItem(restoredTimeKey);
     if (time) notify(t("Everything is as it was on {0}", "Vše je zase jako {0}", time));
   }, []);
   return (
@@ -400,11 +417,11 @@ export default function Backups() {
           "Kopie vašich chatů, agentů a nastavení, uložené na tomto počítači.",
         )}
       >
-        <Automatic answer={automation} newest={backups.value?.[0]} />
+        <AutomaticBackups answer={automation} newest={backups.value?.[0]} />
       </Section>
       <Copies backups={backups} onChosen={setChosen} />
-      <Elsewhere backups={backups} onChosen={setChosen} />
-      {chosen && <LookInto backup={chosen} onClose={() => setChosen(undefined)} onMended={backups.reload} />}
+      <PortableCopies backups={backups} onChosen={setChosen} />
+      {chosen && <RestoreDialog backup={chosen} onClose={() => setChosen(undefined)} onRepaired={backups.reload} />}
     </Page>
   );
 }

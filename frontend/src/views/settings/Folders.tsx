@@ -1,16 +1,16 @@
 import { FolderOpen, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { makeQueue } from "../../bridge/turns";
-import { useAnswer } from "../../bridge/useAnswer";
+import { createQueue } from "../../bridge/queue";
+import { useAsync } from "../../bridge/useAsync";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { Card, CardRow, Page, Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { notify } from "../../components/Toast";
 import { formatAgo, t } from "../../texts";
 import css from "./Folders.module.css";
 
@@ -40,7 +40,7 @@ const folderAction = <Result,>(action: string, payload: object = {}) =>
 
 const chooseFolder = () => call("choose_file", { purpose: "folder" });
 
-function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: boolean) => void }) {
+function ConfirmWorkFolder({ preview, onClose }: { preview: Preview; onClose: (changed: boolean) => void }) {
   const apply = async () => {
     await folderAction("apply", { path: preview.path, digest: preview.digest, confirmed: true });
     notify(t("Agents will work there from now on", "Agenti odteď pracují tam"));
@@ -76,10 +76,7 @@ function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: bo
 }
 
 function WorkFolder() {
-  const status = useAnswer(
-    () => folderAction<{ selected: { path?: string } | null; available: boolean }>("status"),
-    [],
-  );
+  const status = useAsync(() => folderAction<{ selected: { path?: string } | null; available: boolean }>("status"), []);
   const [preview, setPreview] = useState<Preview>();
   const advanced = useAdvanced();
   const choose = async () => {
@@ -87,11 +84,11 @@ function WorkFolder() {
     if (path) setPreview(await folderAction<Preview>("preview", { path }));
   };
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
-  if (!status.value) return <Working small label={t("Checking the folder…", "Zjišťuje se stav složky…")} />;
+  if (!status.value) return <BusyIndicator small label={t("Checking the folder…", "Zjišťuje se stav složky…")} />;
   const { selected, available } = status.value;
   return (
     <Card>
-      <Entry
+      <CardRow
         title={selected?.path ?? t("Tavrel, among your documents", "Tavrel ve vašich dokumentech")}
         detail={
           !selected?.path
@@ -116,9 +113,9 @@ function WorkFolder() {
           </>
         )}
         <Button onPress={choose}>{t("Choose another…", "Vybrat jinou…")}</Button>
-      </Entry>
+      </CardRow>
       {preview && (
-        <Confirm
+        <ConfirmWorkFolder
           preview={preview}
           onClose={(changed) => {
             setPreview(undefined);
@@ -131,15 +128,15 @@ function WorkFolder() {
 }
 
 // Changes run one after the other, because the folders are saved as a whole, which can be slow on another disk.
-const inTurn = makeQueue();
+const enqueue = createQueue();
 
-function Allowed({ base }: { base: string }) {
-  const listing = useAnswer(() => workspaceCall("agentFolders", { base }), [base]);
+function AllowedFolders({ base }: { base: string }) {
+  const listing = useAsync(() => workspaceCall("agentFolders", { base }), [base]);
   if (listing.problem !== undefined) return <Problem problem={listing.problem} onRetry={listing.reload} />;
-  if (!listing.value) return <Working small label={t("Reading the folders…", "Načítají se složky…")} />;
+  if (!listing.value) return <BusyIndicator small label={t("Reading the folders…", "Načítají se složky…")} />;
   const { folders } = listing.value;
   const allow = (name: string, allowed: boolean) =>
-    inTurn(async () => {
+    enqueue(async () => {
       const latest = await workspaceCall("agentFolders", { base });
       const next = latest.folders.map((folder) => (folder.name === name ? { ...folder, allowed } : folder));
       await workspaceCall("saveAgentFolders", {
@@ -188,11 +185,11 @@ function SourceFolders() {
       )}
     >
       <Card>
-        <Entry title={chosen || t("None so far", "Zatím žádné")}>
+        <CardRow title={chosen || t("None so far", "Zatím žádné")}>
           {chosen && <Button onPress={() => save("")}>{t("Remove", "Odebrat")}</Button>}
           <Button onPress={choose}>{t("Choose a folder", "Vybrat složku")}…</Button>
-        </Entry>
-        {chosen && <Allowed base={chosen} />}
+        </CardRow>
+        {chosen && <AllowedFolders base={chosen} />}
       </Card>
     </Section>
   );
@@ -209,7 +206,7 @@ const downloads = (action: string, path?: string) =>
 
 /** Selects the folder for what the agents' browsers download. */
 function DownloadsFolder() {
-  const folder = useAnswer(() => downloads("get"), []);
+  const folder = useAsync(() => downloads("get"), []);
   const save = async (path: string) => folder.set(await downloads("set", path));
   const choose = async () => {
     const path = await chooseFolder();
@@ -226,10 +223,10 @@ function DownloadsFolder() {
       )}
     >
       <Card>
-        <Entry title={folder.value.path}>
+        <CardRow title={folder.value.path}>
           {folder.value.custom && <Button onPress={() => save("")}>{t("Use the usual one", "Použít obvyklou")}</Button>}
           <Button onPress={choose}>{t("Choose another…", "Vybrat jinou…")}</Button>
-        </Entry>
+        </CardRow>
       </Card>
     </Section>
   );

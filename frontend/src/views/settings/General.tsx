@@ -1,21 +1,21 @@
 import { call } from "../../bridge/call";
 import { useStore } from "../../bridge/store";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
-import { offeredPages, toggleInDock, togglePin, useDockPages, usePins } from "../../frame/inDock";
+import { offeredPages, toggleInDock, togglePin, useDockPages, usePins } from "../../frame/dockPages";
 import { chooseLanguage } from "../../frame/language";
 import { isAdvanced, setAdvanced, setCompactDock, useAdvanced, useCompactDock } from "../../frame/modes";
-import { Toggle } from "../../parts/Choice";
-import { TextField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Page, Section } from "../../parts/Page";
-import { useSavedText } from "../../parts/useSavedText";
+import { Toggle } from "../../components/Choice";
+import { TextField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Page, Section } from "../../components/Page";
+import { useAutosavedText } from "../../components/useAutosavedText";
 import { type Language, languages, t, useLanguage } from "../../texts";
 import { chooseName, chosenName, day } from "../reception/day";
 import css from "./General.module.css";
 
 /** Selects the pages that are in the dock and in the top bar. */
-function Places() {
+function PagePlacement() {
   const dock = useDockPages();
   const pins = usePins();
   return (
@@ -36,16 +36,16 @@ function Places() {
             </th>
             <td>
               <Toggle
-                quiet
+                hideLabel
                 label={t("{0} in the dock", "{0} v doku", page.name())}
-                checked={page.foot || dock.includes(page)}
-                disabled={page.foot}
+                checked={page.atBottom || dock.includes(page)}
+                disabled={page.atBottom}
                 onChange={() => toggleInDock(page)}
               />
             </td>
             <td>
               <Toggle
-                quiet
+                hideLabel
                 label={t("{0} in the top bar", "{0} v horní liště", page.name())}
                 checked={pins.includes(page)}
                 onChange={() => togglePin(page)}
@@ -59,10 +59,10 @@ function Places() {
 }
 
 function Name() {
-  const [name, write] = useSavedText(chosenName(workspace.get().settings), chooseName);
+  const [name, write] = useAutosavedText(chosenName(workspace.get().settings), chooseName);
   const { userName } = useStore(day);
   return (
-    <Entry
+    <CardRow
       title={t("What to call you", "Jak vám říkat")}
       detail={t(
         "Tavrel greets you by this name, here and on your phone.",
@@ -70,14 +70,14 @@ function Name() {
       )}
     >
       <TextField
-        quiet
+        hideLabel
         label={t("What to call you", "Jak vám říkat")}
         autoComplete="name"
         placeholder={userName ?? ""}
         value={name}
         onChange={write}
       />
-    </Entry>
+    </CardRow>
   );
 }
 
@@ -88,12 +88,12 @@ export default function General() {
   const language = useLanguage();
   const compact = useCompactDock();
   const advanced = useAdvanced();
-  const version = useAnswer(() => call("app_version"), []);
+  const version = useAsync(() => call("app_version"), []);
   return (
     <Page title={t("Language and pages", "Jazyk a stránky")}>
       <Section title={t("Language and name", "Jazyk a jméno")}>
         <Card>
-          <Entry
+          <CardRow
             title={t("Language of the window", "Jazyk okna")}
             detail={t(
               "Agents answer in it too, unless you write to them in another language.",
@@ -106,7 +106,7 @@ export default function General() {
               options={(Object.keys(languages) as Language[]).map((value) => ({ value, label: languages[value] }))}
               onChange={chooseLanguage}
             />
-          </Entry>
+          </CardRow>
           <Name />
         </Card>
       </Section>
@@ -127,7 +127,7 @@ export default function General() {
             checked={compact}
             onChange={setCompactDock}
           />
-          <Places />
+          <PagePlacement />
         </Card>
       </Section>
       {(advanced || !summarises) && (
@@ -147,7 +147,7 @@ export default function General() {
       )}
       <Section title={t("About", "O aplikaci")}>
         <Card>
-          <Entry title="Tavrel" detail={version.value && t("Version {0}", "Verze {0}", version.value)} />
+          <CardRow title="Tavrel" detail={version.value && t("Version {0}", "Verze {0}", version.value)} />
         </Card>
       </Section>
     </Page>

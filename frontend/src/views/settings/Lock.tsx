@@ -1,18 +1,18 @@
 import { useStore } from "../../bridge/store";
 import { changeLock, lock, lockStatus } from "../../frame/lock";
-import { Button } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Select } from "../../parts/Menu";
-import { Card, Entry, Page } from "../../parts/Page";
+import { Button } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Select } from "../../components/Menu";
+import { Card, CardRow, Page } from "../../components/Page";
 import { formatNumber, t } from "../../texts";
 
 const minutes = [5, 15, 30, 60, 0];
 
-const span = (value: number) =>
+const formatIdleTime = (value: number) =>
   value === 0 ? t("Never", "Nikdy") : formatNumber(value, { style: "unit", unit: "minute", unitDisplay: "long" });
 
 /** Why the system can't verify the user, and how to solve it. */
-const obstacles: Record<string, () => string> = {
+const lockProblems: Record<string, () => string> = {
   "not-set-up": () =>
     t(
       "Your user account on this computer has no password. Set one first, then turn on the lock.",
@@ -39,20 +39,20 @@ export default function Lock() {
       <Card>
         <Toggle
           label={t("Lock the window", "Zamykat okno")}
-          hint={isAvailable ? undefined : obstacles[available]?.()}
+          hint={isAvailable ? undefined : lockProblems[available]?.()}
           checked={enabled}
           disabled={!isAvailable && !enabled}
-          onChange={(wanted) => changeLock({ enabled: wanted, idleMinutes })}
+          onChange={(checked) => changeLock({ enabled: checked, idleMinutes })}
         />
         {enabled && (
-          <Entry title={t("Lock automatically after", "Zamknout automaticky po")}>
+          <CardRow title={t("Lock automatically after", "Zamknout automaticky po")}>
             <Select
               label={t("Lock automatically after", "Zamknout automaticky po")}
               value={String(idleMinutes)}
-              options={minutes.map((value) => ({ value: String(value), label: span(value) }))}
+              options={minutes.map((value) => ({ value: String(value), label: formatIdleTime(value) }))}
               onChange={(value) => changeLock({ enabled, idleMinutes: Number(value) })}
             />
-          </Entry>
+          </CardRow>
         )}
       </Card>
     </Page>

@@ -1,6 +1,6 @@
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
-import { Toggle } from "../../parts/Choice";
-import { Card, Page } from "../../parts/Page";
+import { Toggle } from "../../components/Choice";
+import { Card, Page } from "../../components/Page";
 import { t } from "../../texts";
 
 const id = "run-notifications";

@@ -1,9 +1,9 @@
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
-import { Button } from "../../parts/Button";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
+import { useAsync } from "../../bridge/useAsync";
+import { Button } from "../../components/Button";
+import { Card, CardRow, Page, Problem, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { notify } from "../../components/Toast";
 import { formatBytes, t } from "../../texts";
 
 interface SpaceReport {
@@ -19,7 +19,7 @@ const kinds = {
 };
 
 function Space() {
-  const space = useAnswer(async () => (await call("storage_space", { action: "usage" })) as SpaceReport, []);
+  const space = useAsync(async () => (await call("storage_space", { action: "usage" })) as SpaceReport, []);
   const free = async () => {
     const { freed, after } = (await call("storage_space", { action: "free" })) as { freed: number; after: SpaceReport };
     space.set(after);
@@ -48,15 +48,15 @@ function Space() {
       }
     >
       {space.problem !== undefined && <Problem problem={space.problem} onRetry={space.reload} />}
-      {!report && !space.problem && <Working small label={t("Measuring…", "Měří se…")} />}
+      {!report && !space.problem && <BusyIndicator small label={t("Measuring…", "Měří se…")} />}
       {report && (
         <Card>
           {freeable.map((kind) => (
-            <Entry key={kind} title={kinds[kind]()}>
+            <CardRow key={kind} title={kinds[kind]()}>
               {formatBytes(report.kinds[kind]!.bytes)}
-            </Entry>
+            </CardRow>
           ))}
-          {freeable.length === 0 && <Entry title={t("Nothing to clean up", "Není co uklízet")} />}
+          {freeable.length === 0 && <CardRow title={t("Nothing to clean up", "Není co uklízet")} />}
         </Card>
       )}
     </Section>

@@ -1,32 +1,32 @@
 import { BookOpen, FileText, Plug, RefreshCw, Sparkles } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { SearchField } from "../../parts/Field";
-import { ListPane, Nothing, PaneHead } from "../../parts/Pane";
-import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { Row } from "../../parts/Row";
-import { SplitPanes } from "../../parts/SplitPanes";
-import { VirtualList } from "../../parts/VirtualList";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { SearchField } from "../../components/Field";
+import { ListPane, NoResults, PaneHeader } from "../../components/Pane";
+import { Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { Row } from "../../components/Row";
+import { SplitPanes } from "../../components/SplitPanes";
+import { VirtualList } from "../../components/VirtualList";
 import { counted, t } from "../../texts";
-import { finder } from "../../texts/plain";
+import { createMatcher } from "../../texts/textSearch";
 import { AddPlugin } from "./AddPlugin";
-import { BuiltIn } from "./BuiltIn";
-import { Own } from "./Own";
-import { type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
+import { BuiltInSkillPage } from "./BuiltInSkill";
+import { UserSkill } from "./UserSkill";
+import { type BuiltInSkill, type Catalog, type Skill, isBinding, supportsSkills } from "./skills";
 import css from "./skills.module.css";
 import { byUse, detailOf, titleOf } from "./titles";
 
-interface Found {
+interface ListedSkill {
   /** Route: "tavrel" and the name, or "own" and the path of the text. */
-  place: string[];
+  route: string[];
   group: string;
   title: string;
   detail: string;
@@ -35,8 +35,8 @@ interface Found {
   skill?: BuiltInSkill;
 }
 
-const ofSkill = (group: string, { name, description, folder }: Skill, off = false): Found => ({
-  place: ["own", `${folder}/SKILL.md`],
+const toListed = (group: string, { name, description, folder }: Skill, off = false): ListedSkill => ({
+  route: ["own", `${folder}/SKILL.md`],
   group,
   title: name,
   detail: description,
@@ -45,23 +45,23 @@ const ofSkill = (group: string, { name, description, folder }: Skill, off = fals
 });
 
 /** Lists each skill once, although installers link one in several places. */
-function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; path: string }[]): Found[] {
+function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; path: string }[]): ListedSkill[] {
   const yours = t("Yours", "Vaše");
   const own = [...catalog.claude.skills, ...catalog.agents.skills, ...catalog.codex.skills];
   const all = [
     ...texts.map(({ name, path }) => ({
-      place: ["own", path],
+      route: ["own", path],
       group: yours,
       title: name,
       detail: t("What you want from every session", "Co chcete v každé relaci"),
       icon: FileText,
     })),
-    ...own.map((skill) => ofSkill(yours, skill)),
+    ...own.map((skill) => toListed(yours, skill)),
     ...catalog.claude.plugins.flatMap(({ name, enabled, skills }) =>
-      skills.map((skill) => ofSkill(t("Plugin {0}", "Plugin {0}", name), skill, !enabled)),
+      skills.map((skill) => toListed(t("Plugin {0}", "Plugin {0}", name), skill, !enabled)),
     ),
     ...builtIn.toSorted(byUse).map((skill) => ({
-      place: ["tavrel", skill.name],
+      route: ["tavrel", skill.name],
       group: t("From Tavrel", "Od Tavrelu"),
       title: titleOf(skill.name),
       detail: detailOf(skill),
@@ -70,7 +70,7 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
     })),
   ];
   const seen = new Set<string>();
-  return all.filter(({ place }) => !seen.has(place.join()) && seen.add(place.join()));
+  return all.filter(({ route }) => !seen.has(route.join()) && seen.add(route.join()));
 }
 
 async function load(accounts: { id: string; method: string }[]) {
@@ -92,7 +92,7 @@ async function load(accounts: { id: string; method: string }[]) {
 }
 
 /** Result of the last search, shown while a new one runs. */
-let latest: { catalog: Catalog; found: Found[] } | undefined;
+let latest: { catalog: Catalog; found: ListedSkill[] } | undefined;
 
 /** Skills for agents: the built-in ones, and those that the user has set up for agent programs. */
 export default function Skills({ rest: [kind, ...path] }: ViewProps) {
@@ -101,18 +101,18 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const [search, setSearch] = useState("");
   const [adding, setAdding] = useState(false);
-  const official = accounts.filter(takesSkills);
-  const { value = latest, problem, reload } = useAnswer(() => load(official), [official.map(({ id }) => id).join()]);
+  const official = accounts.filter(supportsSkills);
+  const { value = latest, problem, reload } = useAsync(() => load(official), [official.map(({ id }) => id).join()]);
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return <Working label={t("Looking for your skills", "Hledají se vaše dovednosti")} />;
+  if (!value) return <BusyIndicator label={t("Looking for your skills", "Hledají se vaše dovednosti")} />;
 
-  const place = kind && [kind, path.join("/")].join();
-  const chosen = value.found.find((one) => one.place.join() === place);
-  const wanted = search.trim();
-  const isFound = finder(wanted);
+  const route = kind && [kind, path.join("/")].join();
+  const chosen = value.found.find((one) => one.route.join() === route);
+  const query = search.trim();
+  const isFound = createMatcher(query);
   const shown = value.found.filter(({ title, detail }) => isFound(`${title} ${detail}`));
   const bindings = settings.filter(isBinding);
-  const holdersOf = ({ place: [kind, id] }: Found) => {
+  const holdersOf = ({ route: [kind, id] }: ListedSkill) => {
     if (kind === "tavrel") return agents.filter(({ tavrelSkills }) => tavrelSkills?.includes(id!));
     const given = bindings.filter(({ sourcePath }) => sourcePath === id);
     return given.length === 0 ? [] : agents.filter((agent) => given.some(({ agentId }) => agentId === agent.id));
@@ -142,8 +142,8 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
               rows
               label={t("Skills", "Dovednosti")}
               items={rows}
-              asked={wanted}
-              identify={(row) => (typeof row === "string" ? row : row.place.join())}
+              resetKey={query}
+              identify={(row) => (typeof row === "string" ? row : row.route.join())}
               estimate={57}
               render={(row) => {
                 if (typeof row === "string") return <h2 className={css.group}>{row}</h2>;
@@ -161,43 +161,43 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
                         <Badge>{t("off", "vypnuto")}</Badge>
                       ) : undefined
                     }
-                    onPress={() => go("agents", "skills", ...row.place)}
+                    onPress={() => navigate("agents", "skills", ...row.route)}
                   />
                 );
               }}
             />
           )}
           {shown.length === 0 && (
-            <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
+            <NoResults all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
               {t("No matching skills.", "Žádná dovednost neodpovídá.")}
-            </Nothing>
+            </NoResults>
           )}
         </ListPane>
       }
     >
       {chosen ? (
         <>
-          <PaneHead
-            back={{ label: t("All skills", "Všechny dovednosti"), onPress: () => go("agents", "skills") }}
+          <PaneHeader
+            back={{ label: t("All skills", "Všechny dovednosti"), onPress: () => navigate("agents", "skills") }}
             title={chosen.title}
             detail={chosen.group}
           >
             {null}
-          </PaneHead>
+          </PaneHeader>
           <div className={css.chosen}>
             {chosen.detail && <p className={css.lead}>{chosen.detail}</p>}
             {chosen.skill ? (
-              <BuiltIn key={chosen.title} skill={chosen.skill} />
+              <BuiltInSkillPage key={chosen.title} skill={chosen.skill} />
             ) : (
-              <Own key={chosen.place[1]} path={chosen.place[1]!} found={value} />
+              <UserSkill key={chosen.route[1]} path={chosen.route[1]!} found={value} />
             )}
           </div>
         </>
       ) : (
-        <Empty
+        <EmptyState
           title={t("Skills make agents better at one thing", "Dovednosti agenty v něčem zlepší")}
           action={
-            <Button tone="main" onPress={() => go("agents", "skills", ...value.found[0]!.place)}>
+            <Button tone="main" onPress={() => navigate("agents", "skills", ...value.found[0]!.route)}>
               {t("View the first one", "Podívat se na první")}
             </Button>
           }
@@ -214,7 +214,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
               "Je tu {0} dovedností. Přečtěte si jednu a dejte ji agentovi.",
             ],
           )}
-        </Empty>
+        </EmptyState>
       )}
       {adding && (
         <AddPlugin installed={value.catalog.claude.plugins} onClose={() => setAdding(false)} onAdded={reload} />

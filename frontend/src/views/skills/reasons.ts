@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 
-/** Returns why a skill can't be given with its files, in words for the user. */
+/** Explains to the user why an agent can't get a skill together with its files. */
 export function reasonInWords(reason: string, files: readonly string[]): string {
   const asks = /^Skill directive '(.*)' requires/.exec(reason);
   if (asks) return t("It asks for its own settings: {0}", "Chce vlastní nastavení: {0}", asks[1]!);
@@ -15,7 +15,7 @@ export function reasonInWords(reason: string, files: readonly string[]): string 
 }
 
 /** Requirements of a skill besides its text, by the back end's names for them. */
-const asked = (): Record<string, string> => ({
+const requirementNames = (): Record<string, string> => ({
   "Dynamic shell interpolation": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
   "Dynamic shell block": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
   "Declared tools": t("certain tools", "určité nástroje"),
@@ -27,13 +27,13 @@ const asked = (): Record<string, string> => ({
 });
 
 /**
- * Returns the requirements that are not met. With `comesWhole`, the agent gets the files to which the skill refers. If
+ * Returns the requirements that are not met. With `includesFiles`, the agent gets the files to which the skill refers. If
  * that is false, the reasons already tell everything except tool servers.
  */
-export const asksInWords = (requirements: readonly string[] = [], comesWhole?: boolean): string[] => {
-  const words = asked();
+export const requirementsInWords = (requirements: readonly string[] = [], includesFiles?: boolean): string[] => {
+  const words = requirementNames();
   const missing = requirements.filter((one) =>
-    comesWhole === false ? one === "MCP/tool connection" : !comesWhole || one !== "Supporting references",
+    includesFiles === false ? one === "MCP/tool connection" : !includesFiles || one !== "Supporting references",
   );
   return [...new Set(missing.map((one) => words[one] ?? one))];
 };

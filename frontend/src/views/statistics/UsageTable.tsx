@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
+import { Button } from "../../components/Button";
 import { formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { type Usage, type UsageRow, formatTokens, runsInWords } from "./figures";
+import { type Usage, type UsageRow, formatTokens, runsInWords } from "./statistics";
 import css from "./statistics.module.css";
 
-const most = 8;
+const maxShown = 8;
 
 const kinds = {
   summaries: () => t("Summaries of chats", "Souhrny chatů"),
@@ -25,7 +25,7 @@ interface Line {
 }
 
 /** Returns the number of tokens read. Some programs count cached ones as input, others separately. */
-const readOf = (row: UsageRow) =>
+const tokensRead = (row: UsageRow) =>
   (row.inputTokens ?? 0) + (row.cacheIncludedInInput ? 0 : (row.cacheReadTokens ?? 0) + (row.cacheWriteTokens ?? 0));
 
 /** Returns one line for each account and model. Agents have a chart of their own. */
@@ -38,7 +38,7 @@ function linesOf(rows: UsageRow[]): Line[] {
     lines.set(key, {
       ...line,
       runs: line.runs + row.runs,
-      read: line.read + readOf(row),
+      read: line.read + tokensRead(row),
       cached: line.cached + (row.cacheReadTokens ?? 0),
       written: line.written + (row.outputTokens ?? 0),
     });
@@ -48,7 +48,7 @@ function linesOf(rows: UsageRow[]): Line[] {
 
 /** Usage of the runs, as reported by their programs and services. */
 export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
-  const [whole, setWhole] = useState(false);
+  const [showsAll, setShowsAll] = useState(false);
   const names = useWorkspace(({ accounts }) => accounts);
   const lines = linesOf(rows);
   if (lines.length === 0) return null;
@@ -82,7 +82,7 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
             </tr>
           </thead>
           <tbody>
-            {lines.slice(0, whole ? undefined : most).map(({ key, accountId, model, runs, ...tokens }) => (
+            {lines.slice(0, showsAll ? undefined : maxShown).map(({ key, accountId, model, runs, ...tokens }) => (
               <tr key={key}>
                 <td>
                   <span className="two-lines">
@@ -101,9 +101,9 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
           </tbody>
         </table>
       </div>
-      {lines.length > most && !whole && (
+      {lines.length > maxShown && !showsAll && (
         <div>
-          <Button size="small" onPress={() => setWhole(true)}>
+          <Button size="small" onPress={() => setShowsAll(true)}>
             {t("Show all", "Zobrazit vše")}
           </Button>
         </div>

@@ -1,18 +1,18 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { Columns, Ranking } from "../../parts/Charts";
-import { Choices } from "../../parts/Choice";
-import { Empty } from "../../parts/Empty";
-import { Page, Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
+import { navigate } from "../../frame/route";
+import { Button } from "../../components/Button";
+import { ColumnChart, Ranking } from "../../components/Charts";
+import { RadioGroup } from "../../components/Choice";
+import { EmptyState } from "../../components/EmptyState";
+import { Page, Problem } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
 import { formatDuration, formatNumber, t } from "../../texts";
 import { UsageTable } from "./UsageTable";
 import { formatHour, formatWeekday } from "./dates";
-import { type Count, type Statistics, columnsOf, formatTokens, readUsage, runsInWords } from "./figures";
+import { type Count, type Statistics, columnsOf, formatTokens, readUsage, runsInWords } from "./statistics";
 import css from "./statistics.module.css";
 
 const spans = {
@@ -91,7 +91,7 @@ function OverTime({ work }: { work: Statistics }) {
     <Panel
       title={work.days.length > 60 ? t("By week", "Podle týdnů") : t("By day", "Podle dnů")}
       actions={
-        <Choices
+        <RadioGroup
           label={t("What is shown", "Co se zobrazuje")}
           value={what}
           options={[
@@ -102,7 +102,7 @@ function OverTime({ work }: { work: Statistics }) {
         />
       }
     >
-      <Columns
+      <ColumnChart
         label={what === "runs" ? t("Runs", "Běhy") : t("Tokens", "Tokeny")}
         columns={columnsOf(work.days, what)}
         top={what === "runs" ? formatNumber : formatTokens}
@@ -112,7 +112,7 @@ function OverTime({ work }: { work: Statistics }) {
   );
 }
 
-function Most({ title, counts }: { title: string; counts: Count[] }) {
+function TopList({ title, counts }: { title: string; counts: Count[] }) {
   if (counts.length === 0) return null;
   return (
     <Panel title={title}>
@@ -130,11 +130,11 @@ function Most({ title, counts }: { title: string; counts: Count[] }) {
   );
 }
 
-function When({ work }: { work: Statistics }) {
+function RunsByTime({ work }: { work: Statistics }) {
   return (
     <Panel title={t("When your agents work", "Kdy agenti pracují")}>
       <div className={css.when}>
-        <Columns
+        <ColumnChart
           small
           label={t("By weekday", "Podle dne v týdnu")}
           columns={work.weekdays.map((runs, index) => ({
@@ -144,7 +144,7 @@ function When({ work }: { work: Statistics }) {
             values: { agent: runs },
           }))}
         />
-        <Columns
+        <ColumnChart
           small
           label={t("By hour", "Podle hodin")}
           columns={work.hours.map((runs, hour) => ({
@@ -159,7 +159,7 @@ function When({ work }: { work: Statistics }) {
   );
 }
 
-function Longest({ runs }: { runs: Statistics["longest"] }) {
+function LongestRuns({ runs }: { runs: Statistics["longest"] }) {
   if (runs.length === 0) return null;
   return (
     <Panel title={t("The longest runs", "Nejdelší běhy")}>
@@ -203,10 +203,14 @@ function Savings({ savings: { models, uncounted } }: { savings: Statistics["savi
 
 export default function StatisticsPage() {
   const [span, setSpan] = useState<Span>("30");
-  const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
-  const { value: work, problem, reload } = useAnswer(() => call("stats_action", { days: Number(span) }), [span, over]);
+  const finishedCount = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
+  const {
+    value: work,
+    problem,
+    reload,
+  } = useAsync(() => call("stats_action", { days: Number(span) }), [span, finishedCount]);
   // Loaded separately, since it fails if a single run can't be read.
-  const usage = useAnswer(() => readUsage(Number(span)), [span, over]);
+  const usage = useAsync(() => readUsage(Number(span)), [span, finishedCount]);
   const isEmpty = work?.totals.runs === 0;
   return (
     <Page
@@ -214,7 +218,7 @@ export default function StatisticsPage() {
       title={t("Statistics", "Statistiky")}
       lead={t("What your agents did, and what it used.", "Co agenti udělali a kolik tokenů na to padlo.")}
       actions={
-        <Choices
+        <RadioGroup
           label={t("Period", "Období")}
           value={span}
           options={(Object.keys(spans) as Span[]).map((value) => ({ value, label: spans[value]() }))}
@@ -223,12 +227,12 @@ export default function StatisticsPage() {
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!work && problem === undefined && <Working label={t("Counting…", "Počítá se…")} />}
+      {!work && problem === undefined && <BusyIndicator label={t("Counting…", "Počítá se…")} />}
       {isEmpty && (
-        <Empty
+        <EmptyState
           title={t("Nothing finished in this period", "V tomto období nic nedokončeno")}
           action={
-            <Button tone="main" onPress={() => go("reception")}>
+            <Button tone="main" onPress={() => navigate("reception")}>
               {t("Give an agent a task", "Zadat agentovi úkol")}
             </Button>
           }
@@ -237,19 +241,19 @@ export default function StatisticsPage() {
             "Once agents have done some work, you'll see their figures here.",
             "Jakmile agenti něco udělají, budou tu jejich čísla.",
           )}
-        </Empty>
+        </EmptyState>
       )}
       {work && !isEmpty && (
         <div className={css.parts}>
           <KeyFigures work={work} />
           <OverTime work={work} />
           <div className={css.pair}>
-            <Most title={t("Agents", "Agenti")} counts={work.agents} />
-            <Most title={t("Projects", "Projekty")} counts={work.projects} />
-            <Most title={t("Models", "Modely")} counts={work.actualModels} />
-            <Most title={t("Accounts", "Účty")} counts={work.accounts} />
+            <TopList title={t("Agents", "Agenti")} counts={work.agents} />
+            <TopList title={t("Projects", "Projekty")} counts={work.projects} />
+            <TopList title={t("Models", "Modely")} counts={work.actualModels} />
+            <TopList title={t("Accounts", "Účty")} counts={work.accounts} />
           </div>
-          <When work={work} />
+          <RunsByTime work={work} />
           {usage.problem !== undefined ? (
             <Panel title={t("Usage", "Spotřeba")}>
               <Problem problem={usage.problem} onRetry={usage.reload} />
@@ -258,7 +262,7 @@ export default function StatisticsPage() {
             usage.value && <UsageTable usage={usage.value} />
           )}
           <div className={css.pair}>
-            <Longest runs={work.longest} />
+            <LongestRuns runs={work.longest} />
             <Savings savings={work.savings} />
           </div>
         </div>

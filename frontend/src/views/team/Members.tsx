@@ -1,10 +1,10 @@
 import { Users } from "lucide-react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
-import { Status } from "../../parts/Status";
+import { navigate } from "../../frame/route";
+import { Avatar } from "../../components/Avatar";
+import { Button, IconButton } from "../../components/Button";
+import { Status } from "../../components/Status";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { ModelChoice } from "../accounts/ModelChoice";
@@ -12,7 +12,7 @@ import { canJoin, routesOf, teamAccounts } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
 
-const most = 3;
+const maxMembers = 3;
 
 /** Switches between one agent and a team that it leads. */
 export const TeamButton = ({ team }: { team: Team }) => (
@@ -57,7 +57,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
             "Tým pracuje s Claude Code, Codexem nebo programem agenta. Nejdřív některý připojte.",
           )}
         </Status>
-        <Button size="small" onPress={() => go("connections", "accounts")}>
+        <Button size="small" onPress={() => navigate("connections", "accounts")}>
           {t("Go to accounts", "K účtům")}
         </Button>
       </div>
@@ -65,11 +65,11 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
   if (others.length === 0)
     return (
       <Hire
-        why={t(
+        reason={t(
           "A team needs a second agent that works with Claude Code, Codex or an agent program.",
           "Tým potřebuje druhého agenta, který pracuje s Claude Code, Codexem nebo programem agenta.",
         )}
-        fitting={["Theo", "Emma", "Felix"]}
+        suitable={["Theo", "Emma", "Felix"]}
         onHired={(id) => team.choose([id])}
       />
     );
@@ -83,7 +83,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
               type="checkbox"
               autoFocus={index === 0}
               checked={team.members.includes(agent.id)}
-              disabled={!team.members.includes(agent.id) && chosen.length === most}
+              disabled={!team.members.includes(agent.id) && chosen.length === maxMembers}
               onChange={({ target }) =>
                 team.choose(target.checked ? [...team.members, agent.id] : team.members.filter((id) => id !== agent.id))
               }

@@ -1,21 +1,21 @@
 import { useEffect, useRef } from "react";
 import { methodOf } from "../../bridge/methods";
-import { ExactlySent } from "../../parts/Approval";
-import { Asking } from "../../parts/Asking";
-import { Avatar } from "../../parts/Avatar";
-import { Code } from "../../parts/Code";
-import { permissionOf } from "../../parts/permission";
-import { Status } from "../../parts/Status";
+import { SentTextDetails } from "../../components/Approval";
+import { QuestionCard } from "../../components/QuestionCard";
+import { Avatar } from "../../components/Avatar";
+import { Code } from "../../components/Code";
+import { describePermission } from "../../components/permission";
+import { Status } from "../../components/Status";
 import { t } from "../../texts";
 import { nameOfRoute } from "../accounts/models";
-import { mayLeave } from "../agents/rights";
+import { canLeaveFolder } from "../agents/rights";
 import type { Member, Scope } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
 
 function Rights({ member, scope }: { member: Member; scope: Scope }) {
   const { agent, account, model, backups } = member;
-  const rights = permissionOf(
+  const rights = describePermission(
     {
       executionMode: member.permission === "work" ? "work" : "chat",
       access: member.access,
@@ -50,13 +50,15 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
   const { lead, workers, chat } = scope;
   const members = [lead, ...workers];
   const usuallyCopies = members.some(({ agent, permission }) => permission === "work" && agent.isolated);
-  const usuallyHasSetup = members.some(({ agent }) => mayLeave(agent.permission) && (agent.personalSetup ?? true));
+  const usuallyHasSetup = members.some(
+    ({ agent }) => canLeaveFolder(agent.permission) && (agent.personalSetup ?? true),
+  );
   // In a low window, the question would otherwise appear out of sight.
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => void frame.current?.scrollIntoView({ block: "nearest" }), []);
   return (
     <div ref={frame}>
-      <Asking
+      <QuestionCard
         title={t("This team will work on it", "Na tom bude pracovat tento tým")}
         answers={[
           { label: t("Start the team", "Spustit tým"), tone: "agent", onPress: onStart },
@@ -101,16 +103,16 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
               )}
             </small>
           )}
-          <ExactlySent>
+          <SentTextDetails>
             {() => (
               <>
-                {chat && <Code whole text={chat} language={lead.agent.name} />}
-                <Code whole text={lead.projectContext.trim()} language={t("Project", "Projekt")} />
+                {chat && <Code showAll text={chat} language={lead.agent.name} />}
+                <Code showAll text={lead.projectContext.trim()} language={t("Project", "Projekt")} />
               </>
             )}
-          </ExactlySent>
+          </SentTextDetails>
         </div>
-      </Asking>
+      </QuestionCard>
     </div>
   );
 }

@@ -1,26 +1,26 @@
 import { ArrowUpRight, ChevronRight, RotateCcw, Square } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { attachTo, useDraft } from "../../bridge/drafts";
+import { attachFiles, useDraft } from "../../bridge/drafts";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Agent, Task } from "../../bridge/records";
-import { askedOf, beginOf, isOver } from "../../bridge/runs";
+import { userPromptOf, startTimeOf, isOver } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { loadRun, useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
-import { DoingNow } from "../../parts/Activity";
-import { ToolRequests } from "../../parts/Approval";
-import { Avatar } from "../../parts/Avatar";
-import { Button } from "../../parts/Button";
-import { Markdown } from "../../parts/Markdown";
-import { Problem } from "../../parts/Page";
-import { Queued } from "../work/Queued";
-import { problemOf } from "../../parts/problemOf";
+import { navigate } from "../../frame/route";
+import { CurrentActivity } from "../../components/Activity";
+import { ToolRequests } from "../../components/Approval";
+import { Avatar } from "../../components/Avatar";
+import { Button } from "../../components/Button";
+import { Markdown } from "../../components/Markdown";
+import { Problem } from "../../components/Page";
+import { QueueReason } from "../work/QueueReason";
+import { failureMessage } from "../../components/failureMessage";
 import { formatDuration, t } from "../../texts";
 import { Elapsed } from "../work/Elapsed";
 import { type TeamRun, type TeamTask, stopTeam, useTeamRun } from "./team";
 import css from "./team.module.css";
-import { chooseAgain } from "./useTeam";
+import { selectMembersForRetry } from "./useTeam";
 import { type Turn, assignmentsOf, comingWorkers, notesOf, turnsOf, withoutNotes } from "./turns";
 
 /** Returns the runs of the members. Older ones are loaded on demand. */
@@ -33,7 +33,7 @@ function useMembersRuns(run: TeamRun): TeamTask[] {
   return tasks;
 }
 
-const whatOf = ({ kind }: Turn) =>
+const turnLabel = ({ kind }: Turn) =>
   ({
     plan: () => t("Plan", "Plán"),
     part: () => t("Its own part", "Vlastní část"),
@@ -43,16 +43,16 @@ const whatOf = ({ kind }: Turn) =>
     alone: () => t("All of the work", "Celá práce"),
   })[kind]();
 
-function Doing({ task, name }: { task: TeamTask; name: string }) {
+function MemberActivity({ task, name }: { task: TeamTask; name: string }) {
   const { activity } = useSteps(useWholeRun(task));
   const asks = useToolRequests(task.id).length > 0;
   if (task.status !== "running")
     return (
       <p>
-        <Queued task={task} name={name} />
+        <QueueReason task={task} name={name} />
       </p>
     );
-  return asks ? <ToolRequests task={task} name={name} /> : <DoingNow entries={activity} name={name} />;
+  return asks ? <ToolRequests task={task} name={name} /> : <CurrentActivity entries={activity} name={name} />;
 }
 
 /** Reviews by the member's advisor, shown here because the user doesn't follow the member's own chat. */
@@ -87,10 +87,10 @@ function Result({ task }: { task: TeamTask }) {
   const text = withoutNotes(useAnswerText(useWholeRun(task)));
   return (
     <div className={css.result}>
-      {task.error && <Problem problem={problemOf(task)} />}
+      {task.error && <Problem problem={failureMessage(task)} />}
       {text && task.teamStage !== "planning" && <Markdown text={text} />}
       <Reviews of={task} />
-      <Button size="small" icon={ArrowUpRight} onPress={() => go("work", task.id)}>
+      <Button size="small" icon={ArrowUpRight} onPress={() => navigate("work", task.id)}>
         {t("Everything about this step", "Vše o tomto kroku")}
       </Button>
     </div>
@@ -110,8 +110,8 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
   const over = isOver(task);
   const files = task.changeCount ?? 0;
   const facts = [
-    whatOf(turn),
-    over && task.finishedAt && formatDuration(task.finishedAt - beginOf(task)), // unknown if it was killed
+    turnLabel(turn),
+    over && task.finishedAt && formatDuration(task.finishedAt - startTimeOf(task)), // unknown if it was killed
     files > 0 && t("files: {0}", "soubory: {0}", String(files)),
     over && task.status !== "completed" && t("not finished", "nedokončeno"),
   ];
@@ -124,13 +124,13 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
         <ChevronRight aria-hidden />
       </button>
       {assignment && task.teamStage === "worker" && <p data-whole={open || undefined}>{assignment}</p>}
-      {!over && <Doing task={task} name={name} />}
+      {!over && <MemberActivity task={task} name={name} />}
       {open && <Result task={task} />}
     </li>
   );
 }
 
-const nobody = { id: "", output: "" } as TeamTask;
+const noTask = { id: "", output: "" } as TeamTask;
 
 /** Puts the same request and agents into the field below, where the user confirms them again. */
 function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: TeamTask }) {
@@ -138,14 +138,14 @@ function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: Tea
   const agents = useWorkspace(({ agents }) => agents);
   const whole = useWholeRun(first);
   const again = () => {
-    if (!draft) write(askedOf(whole));
+    if (!draft) write(userPromptOf(whole));
     const files = whole.attachments?.flatMap(({ path }) => path || []) ?? [];
-    if (files.length > 0) attachTo(chat, files);
-    chooseAgain(
+    if (files.length > 0) attachFiles(chat, files);
+    selectMembersForRetry(
       chat,
       run.workers.map(({ id }) => id).filter((id) => agents.some((agent) => agent.id === id)),
     );
-    go("chat", chat);
+    navigate("chat", chat);
   };
   return (
     <Button size="small" icon={RotateCcw} onPress={again}>
@@ -154,14 +154,14 @@ function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: Tea
   );
 }
 
-const endings = {
+const endLabels = {
   completed: () => t("The team has finished", "Tým má hotovo"),
   cancelled: () => t("You stopped the team", "Tým jste zastavili"),
   blocked: () => t("The team couldn't continue", "Tým nemohl pokračovat"),
   interrupted: () => t("The team was interrupted", "Práce týmu byla přerušena"),
 };
 
-function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
+function TeamRunDetails({ run, whole }: { run: TeamRun; whole: boolean }) {
   const agents = useWorkspace(({ agents }) => agents);
   const tasks = useMembersRuns(run);
   const working = run.status === "running";
@@ -169,8 +169,8 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
   const members = [run.lead, ...run.workers];
   const agentOf = (id: string) => agents.find((agent) => agent.id === id);
   const nameOf = (id: string) => members.find((member) => member.id === id)?.name ?? agentOf(id)?.name ?? "?";
-  const plan = useWholeRun(tasks.findLast(({ teamStage }) => teamStage === "planning") ?? nobody);
-  const check = useWholeRun(tasks.find(({ teamStage }) => teamStage === "review") ?? nobody);
+  const plan = useWholeRun(tasks.findLast(({ teamStage }) => teamStage === "planning") ?? noTask);
+  const check = useWholeRun(tasks.find(({ teamStage }) => teamStage === "review") ?? noTask);
   const assignments = useMemo(() => assignmentsOf(plan.output), [plan.output]);
   const notes = useMemo(() => notesOf(check.output), [check.output]);
   // Collapsed after a success, to leave the room to the answer. A team that was interrupted has no answer.
@@ -186,7 +186,9 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
               <Avatar key={id} face={agentOf(id)?.avatar} size={26} />
             ))}
           </span>
-          <strong>{run.status === "running" ? t("The team is working", "Tým pracuje") : endings[run.status]()}</strong>
+          <strong>
+            {run.status === "running" ? t("The team is working", "Tým pracuje") : endLabels[run.status]()}
+          </strong>
           <small>
             {working ? (
               <Elapsed since={run.createdAt} />
@@ -241,5 +243,5 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
 /** The work of a team: who did what, who is working, and who comes next. */
 export function TeamWork({ id, whole = false }: { id: string; whole?: boolean }) {
   const run = useTeamRun(id);
-  return run ? <Found run={run} whole={whole} /> : null;
+  return run ? <TeamRunDetails run={run} whole={whole} /> : null;
 }

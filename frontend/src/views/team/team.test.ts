@@ -6,7 +6,7 @@ const account = (id: string) => ({ id, method: "claude-code", status: "connected
 const agent = (id: string, more: Partial<Agent> = {}) => ({ id, name: id, ...more }) as Agent;
 const own = { accountId: "a", model: "opus" };
 
-test("a team asks for an account and model only where there are several", () => {
+test("an account and a model must be chosen only if several accounts are suitable", () => {
   const cases: [lead: Agent, worker: Agent, accounts: string[], expected: object][] = [
     [agent("ada"), agent("ben"), ["a"], { ada: { accountId: "a", model: "" } }],
     [agent("ada"), agent("ben"), ["a", "b"], { ada: null }],

@@ -2,7 +2,7 @@ import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import type { Route } from "../accounts/models";
+import type { ModelRoute } from "../accounts/models";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -32,7 +32,7 @@ export interface Scope {
   digest: string;
 }
 
-export interface Wish {
+export interface TeamRequest {
   objective: string;
   projectId: string;
   leadAgentId: string;
@@ -43,9 +43,9 @@ export interface Wish {
 }
 
 /** The user's choices for this team only, by agent id. */
-export type Routes = Record<string, Required<Route>>;
+export type Routes = Record<string, Required<ModelRoute>>;
 
-type Who = { id: string; name: string };
+type AgentName = { id: string; name: string };
 
 /** Record of a team's work. What its members did is in their runs. */
 export interface TeamRun extends Setting {
@@ -54,8 +54,8 @@ export interface TeamRun extends Setting {
   finishedAt?: number;
   error?: string;
   originConversation?: string;
-  lead: Who;
-  workers: Who[];
+  lead: AgentName;
+  workers: AgentName[];
   /** Ids of the members' runs, the oldest first. */
   taskIds: string[];
   /** Indexes of the workers, in the order in which they work. */
@@ -67,11 +67,11 @@ export interface TeamTask extends Task {
   reviewId?: string | null;
 }
 
-export const previewTeam = async (wish: Wish) =>
-  (await call("team_action", { action: "preview", payload: wish })) as Scope;
+export const previewTeam = async (request: TeamRequest) =>
+  (await call("team_action", { action: "preview", payload: request })) as Scope;
 
-export async function startTeam(wish: Wish, digest: string) {
-  await call("team_action", { action: "start", payload: { ...wish, digest, confirmed: true } });
+export async function startTeam(request: TeamRequest, digest: string) {
+  await call("team_action", { action: "start", payload: { ...request, digest, confirmed: true } });
   await refreshWorkspace();
 }
 
@@ -113,9 +113,9 @@ export function routesOf(
   workers: readonly Agent[],
   accounts: readonly Account[],
   chosen: Routes,
-): Record<string, Required<Route> | null> {
+): Record<string, Required<ModelRoute> | null> {
   const able = teamAccounts(accounts);
-  const routeOf = (agent: Agent): Required<Route> | null => {
+  const routeOf = (agent: Agent): Required<ModelRoute> | null => {
     const own = accounts.find(({ id }) => id === agent.accountId);
     const account = own ?? (able.length === 1 ? able[0] : undefined);
     return chosen[agent.id] ?? (fits(account) ? { accountId: account!.id, model: "" } : null);

@@ -5,7 +5,7 @@ import { assignmentsOf, comingWorkers, notesOf, turnsOf, withoutNotes } from "./
 const tasks = (...turns: [agentId: string, teamStage: TeamTask["teamStage"]][]) =>
   turns.map(([agentId, teamStage], index) => ({ id: String(index), agentId, teamStage }) as TeamTask);
 
-test("a member that goes on with its part has one turn; what is sent back is another", () => {
+test("consecutive runs of a member are one turn, work that was sent back is another", () => {
   const turns = turnsOf(
     tasks(
       ["ada", "planning"],
@@ -29,7 +29,7 @@ test("a member that goes on with its part has one turn; what is sent back is ano
   expect(turnsOf(tasks(["ada", "planning"], ["ada", "review"]))[1]?.kind).toBe("alone");
 });
 
-test("what is handed to a worker stands in the plan", () => {
+test("assignments and return notes are read from the lead's answers", () => {
   const plan = 'Here: {"assignments":[{"agentId":"ben","task":"Beds"}]} Good luck!';
   expect([...assignmentsOf(plan)]).toEqual([["ben", "Beds"]]);
   expect(assignmentsOf('{"alone":true}').size).toBe(0);
@@ -40,7 +40,7 @@ test("what is handed to a worker stands in the plan", () => {
   expect(notesOf("All good").size).toBe(0);
 });
 
-test("workers wait in the order of the plan", () => {
+test("the next workers are listed in the order of the plan", () => {
   const run = { status: "running", stage: "worker", order: [2, 0, 1], step: 0, workers: ["a", "b", "c"] };
   expect(comingWorkers(run as unknown as TeamRun)).toEqual(["a", "b"]);
   expect(comingWorkers({ ...run, stage: "review" } as unknown as TeamRun)).toEqual([]);

@@ -1,16 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { Refusal } from "../../bridge/call";
-import { useChosen } from "../../bridge/drafts";
+import { BackendError } from "../../bridge/call";
+import { useDraftOptions } from "../../bridge/drafts";
 import { listen } from "../../bridge/events";
 import type { Agent } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { workspace } from "../../bridge/workspace";
-import { wayOn } from "../../frame/place";
-import type { Route } from "../accounts/models";
-import { type Routes, type Scope, type Wish, canJoin, previewTeam, routesOf, startTeam } from "./team";
+import { deferNavigation } from "../../frame/route";
+import type { ModelRoute } from "../accounts/models";
+import { type Routes, type Scope, type TeamRequest, canJoin, previewTeam, routesOf, startTeam } from "./team";
 
-export interface Place {
+export interface TeamTarget {
   /** The agent of the chat, which leads the team. */
   lead: Agent;
   projectId: string;
@@ -18,15 +18,15 @@ export interface Place {
   chat?: string;
   /** Creates the chat if it doesn't exist, and returns its id. */
   open: () => Promise<string>;
-  onStart?: (chat: string, goOn: ReturnType<typeof wayOn>) => unknown;
+  onStart?: (chat: string, continueTo: ReturnType<typeof deferNavigation>) => unknown;
 }
 
 const scopeChanged = "Team scope changed; preview it again before confirming";
-const nobody: string[] = [];
+const noMembers: string[] = [];
 
 /** Members that were selected for another try, and the chat in which they work. */
-const again = createStore<{ chat?: string; members: string[] }>({ members: [] });
-export const chooseAgain = (chat: string, members: string[]) => again.set({ chat, members });
+const retry = createStore<{ chat?: string; members: string[] }>({ members: [] });
+export const selectMembersForRetry = (chat: string, members: string[]) => retry.set({ chat, members });
 
 const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
   JSON.stringify([
@@ -43,52 +43,52 @@ const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
   ]);
 
 /** Returns the state of a message to a team: its members, and the preview that the user has to confirm first. */
-export function useTeam(place: Place | undefined, draft: string) {
-  const [{ chosen }, keep] = useChosen<{ chosen?: string[] }>(draft, "team", {});
+export function useTeam(target: TeamTarget | undefined, draft: string) {
+  const [{ chosen }, keep] = useDraftOptions<{ chosen?: string[] }>(draft, "team", {});
   const choose = (chosen?: string[]) => keep({ chosen });
   const [routes, setRoutes] = useState<Routes>({});
-  const [wish, setWish] = useState<Wish>();
+  const [request, setRequest] = useState<TeamRequest>();
   const [scope, setScope] = useState<Scope>();
   const [changed, setChanged] = useState(false);
   const shown = useRef<Scope>(undefined);
   shown.current = scope;
-  const on = chosen !== undefined && place !== undefined;
+  const on = chosen !== undefined && target !== undefined;
 
-  const close = useCallback(() => (setWish(undefined), setScope(undefined), setChanged(false)), []);
-  const look = useCallback(async (next: Wish, again: boolean) => {
+  const close = useCallback(() => (setRequest(undefined), setScope(undefined), setChanged(false)), []);
+  const loadPreview = useCallback(async (next: TeamRequest, again: boolean) => {
     const now = await previewTeam(next);
     setChanged((before) => again && (before || !shown.current || rightsOf(shown.current) !== rightsOf(now)));
-    setWish(next);
+    setRequest(next);
     setScope(now);
   }, []);
 
-  const wanted = useStore(again, (all) => all);
-  const chat = place?.chat;
+  const retryRequest = useStore(retry, (all) => all);
+  const chat = target?.chat;
   useEffect(() => {
-    if (!chat || wanted.chat !== chat) return;
-    again.set({ members: [] });
+    if (!chat || retryRequest.chat !== chat) return;
+    retry.set({ members: [] });
     close();
-    choose(wanted.members);
-  }, [wanted, chat, close]);
+    choose(retryRequest.members);
+  }, [retryRequest, chat, close]);
 
   // A run that ends meanwhile leaves a note that the team would get, too, so the preview is updated.
   useEffect(() => {
-    if (!wish) return;
+    if (!request) return;
     return listen("quarn:task-progress", ({ status }) => {
-      if (status && isOver({ status } as Parameters<typeof isOver>[0])) look(wish, true).catch(close);
+      if (status && isOver({ status } as Parameters<typeof isOver>[0])) loadPreview(request, true).catch(close);
     });
-  }, [wish, look, close]);
+  }, [request, loadPreview, close]);
 
-  const members = chosen ?? nobody;
+  const members = chosen ?? noMembers;
   return {
     on,
     members,
     scope,
     changed,
-    toggle: () => (close(), choose(on ? undefined : (place?.lead.juniors ?? []))),
+    toggle: () => (close(), choose(on ? undefined : (target?.lead.juniors ?? []))),
     choose: (ids: string[]) => (close(), choose(ids)),
     routes,
-    route: (agent: string, { accountId = "", model = "" }: Route) => (
+    route: (agent: string, { accountId = "", model = "" }: ModelRoute) => (
       close(),
       setRoutes(({ [agent]: before, ...all }) => (accountId ? { ...all, [agent]: { accountId, model } } : all))
     ),
@@ -96,11 +96,11 @@ export function useTeam(place: Place | undefined, draft: string) {
     /** Shows what the team may do, for the user to confirm. */
     ask: async (objective: string, attachments: string[]) => {
       const { agents, accounts } = workspace.get();
-      const { lead, projectId, chat = "" } = place!;
+      const { lead, projectId, chat = "" } = target!;
       // The agent's usual team can include agents that can't join now, and the user can't deselect these.
       const workers = agents.filter((agent) => members.includes(agent.id) && canJoin(agent, lead, accounts));
       const known = Object.entries(routesOf(lead, workers, accounts, routes)).filter(([, route]) => route);
-      await look(
+      await loadPreview(
         {
           objective,
           attachments,
@@ -114,15 +114,15 @@ export function useTeam(place: Place | undefined, draft: string) {
       );
     },
     start: async () => {
-      const goOn = wayOn();
+      const continueTo = deferNavigation();
       let chat: string;
       try {
-        chat = await place!.open();
-        await startTeam({ ...wish!, conversationId: chat }, scope!.digest);
-        place!.onStart?.(chat, goOn);
+        chat = await target!.open();
+        await startTeam({ ...request!, conversationId: chat }, scope!.digest);
+        target!.onStart?.(chat, continueTo);
       } catch (problem) {
-        if (!(problem instanceof Refusal) || problem.message !== scopeChanged) throw problem;
-        await look(wish!, true);
+        if (!(problem instanceof BackendError) || problem.message !== scopeChanged) throw problem;
+        await loadPreview(request!, true);
         setChanged(true);
         return undefined;
       }

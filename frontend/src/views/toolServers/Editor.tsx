@@ -1,21 +1,21 @@
 import { useState } from "react";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button } from "../../parts/Button";
-import { Choices, Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { TextArea, TextField } from "../../parts/Field";
-import { Card, Problem } from "../../parts/Page";
+import { Button } from "../../components/Button";
+import { RadioGroup, Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { TextArea, TextField } from "../../components/Field";
+import { Card, Problem } from "../../components/Page";
 import { t } from "../../texts";
 import { Tools } from "./Tools";
 import {
-  type Tested,
+  type TestResult,
   type ToolServer,
-  checkWords,
-  readCommand,
-  readVariables,
+  validateServer,
+  parseCommand,
+  parseVariables,
   test,
-  writeCommand,
-  writeVariables,
+  formatCommand,
+  formatVariables,
 } from "./servers";
 import css from "./toolServers.module.css";
 
@@ -29,17 +29,17 @@ interface Props {
 export function Editor({ server, isNew, onSave, onClose }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const [name, setName] = useState(server.name);
-  const [command, setCommand] = useState(writeCommand(server));
-  const [variables, setVariables] = useState(writeVariables(server.env));
+  const [command, setCommand] = useState(formatCommand(server));
+  const [variables, setVariables] = useState(formatVariables(server.env));
   const [chosen, setChosen] = useState(server.agents ?? "all");
-  const [tested, setTested] = useState<Tested>();
+  const [tested, setTested] = useState<TestResult>();
   const [problem, setProblem] = useState<unknown>();
   const named = chosen === "all" ? [] : chosen;
   const edited: ToolServer = {
     ...server,
     name,
-    ...readCommand(command),
-    env: readVariables(variables),
+    ...parseCommand(command),
+    env: parseVariables(variables),
     agents: chosen,
   };
 
@@ -64,7 +64,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
             tone="main"
             disabled={!name.trim() || !command.trim()}
             onPress={attempt(async () => {
-              checkWords(edited);
+              validateServer(edited);
               await onSave({ ...edited, name: name.trim() });
               onClose();
             })}
@@ -98,7 +98,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
           value={variables}
           onChange={setVariables}
         />
-        <Choices
+        <RadioGroup
           label={t("Who gets its tools", "Kdo dostane jeho nástroje")}
           value={chosen === "all" ? "all" : "some"}
           options={[

@@ -1,9 +1,9 @@
 import { counted, t } from "../../texts";
-import type { Tested } from "./servers";
+import type { TestResult } from "./servers";
 import css from "./toolServers.module.css";
 
 /** The tools that a server has reported. */
-export function Tools({ tested: { tools, server } }: { tested: Tested }) {
+export function Tools({ tested: { tools, server } }: { tested: TestResult }) {
   return (
     <section role="status" className={css.tools}>
       <h3>

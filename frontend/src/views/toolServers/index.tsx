@@ -1,37 +1,37 @@
 import { FlaskConical, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { Dialog } from "../../parts/Dialog";
-import { Empty } from "../../parts/Empty";
-import { Initial } from "../../parts/Initial";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry, Page, Section } from "../../parts/Page";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { Dialog } from "../../components/Dialog";
+import { EmptyState } from "../../components/EmptyState";
+import { Initial } from "../../components/Initial";
+import { Menu } from "../../components/Menu";
+import { Card, CardRow, Page, Section } from "../../components/Page";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import { Tools } from "./Tools";
-import { type Tested, type ToolServer, removeServer, saveServer, serversIn, test, writeCommand } from "./servers";
+import { type TestResult, type ToolServer, removeServer, saveServer, serversIn, test, formatCommand } from "./servers";
 
-const fresh = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
+const newServer = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
 
 /** External programs that give agents more tools. */
 export default function ToolServers() {
   const agents = useWorkspace(({ agents }) => agents);
   const servers = useWorkspace(({ settings }) => serversIn(settings));
-  const found = useAnswer(() => workspaceCall("ownServers", {}), []).value ?? [];
+  const found = useAsync(() => workspaceCall("ownServers", {}), []).value ?? [];
   const [open, setOpen] = useState<{ server: ToolServer; isNew?: boolean }>();
-  const [tested, setTested] = useState<{ name: string; result: Tested }>();
+  const [tested, setTested] = useState<{ name: string; result: TestResult }>();
 
   const nameOf = (id: string) => agents.find((agent) => agent.id === id)?.name;
-  const whose = ({ agents }: ToolServer) =>
+  const describeAgents = ({ agents }: ToolServer) =>
     Array.isArray(agents)
       ? agents.map(nameOf).filter(Boolean).join(", ") || t("Not used by anyone yet", "Zatím ho nikdo nepoužívá")
       : t("For all agents that work with files", "Pro všechny agenty, kteří pracují se soubory");
-  const others = found.filter((one) => !servers.some((server) => writeCommand(server) === writeCommand(one)));
+  const others = found.filter((one) => !servers.some((server) => formatCommand(server) === formatCommand(one)));
   const add = (
-    <Button icon={Plus} tone="main" onPress={() => setOpen({ server: fresh(), isNew: true })}>
+    <Button icon={Plus} tone="main" onPress={() => setOpen({ server: newServer(), isNew: true })}>
       {t("Add a tool server", "Přidat server nástrojů")}
     </Button>
   );
@@ -45,16 +45,16 @@ export default function ToolServers() {
     >
       <Card>
         {others.map(({ from, ...server }) => (
-          <Entry
+          <CardRow
             key={from + server.name}
             leading={<Initial name={server.name} />}
             title={server.name}
-            detail={`${from === "codex" ? "Codex" : "Claude Code"} · ${writeCommand(server)}`}
+            detail={`${from === "codex" ? "Codex" : "Claude Code"} · ${formatCommand(server)}`}
           >
-            <Button size="small" onPress={() => setOpen({ server: { ...fresh(), ...server }, isNew: true })}>
+            <Button size="small" onPress={() => setOpen({ server: { ...newServer(), ...server }, isNew: true })}>
               {t("Add", "Přidat")}
             </Button>
-          </Entry>
+          </CardRow>
         ))}
       </Card>
     </Section>
@@ -63,12 +63,12 @@ export default function ToolServers() {
   return (
     <>
       {servers.length === 0 && !offered ? (
-        <Empty title={t("More tools for your agents", "Další nástroje pro vaše agenty")} action={add}>
+        <EmptyState title={t("More tools for your agents", "Další nástroje pro vaše agenty")} action={add}>
           {t(
             "A tool server lets agents use another program: a database, your notes, a website's data.",
             "Server nástrojů dovolí agentům používat jiný program: databázi, vaše poznámky, data webu.",
           )}
-        </Empty>
+        </EmptyState>
       ) : (
         <Page
           title={t("Tool servers", "Servery nástrojů")}
@@ -78,11 +78,11 @@ export default function ToolServers() {
           {servers.length > 0 && (
             <Card>
               {servers.map((server, at) => (
-                <Entry
+                <CardRow
                   key={at}
                   leading={<Initial name={server.name} />}
                   title={server.name}
-                  detail={`${whose(server)} · ${writeCommand(server)}`}
+                  detail={`${describeAgents(server)} · ${formatCommand(server)}`}
                 >
                   <Button
                     size="small"
@@ -92,7 +92,7 @@ export default function ToolServers() {
                     {t("Test", "Vyzkoušet")}
                   </Button>
                   <Toggle
-                    quiet
+                    hideLabel
                     label={t("Let agents use {0}", "Agenti smějí používat {0}", server.name)}
                     checked={server.enabled === true}
                     onChange={(enabled) => saveServer({ ...server, enabled }, server)}
@@ -112,7 +112,7 @@ export default function ToolServers() {
                   >
                     <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", server.name)} />
                   </Menu>
-                </Entry>
+                </CardRow>
               ))}
             </Card>
           )}

@@ -1,41 +1,41 @@
 import { expect, test, vi } from "vitest";
 import {
   type ToolServer,
-  checkWords,
-  readCommand,
-  readVariables,
+  validateServer,
+  parseCommand,
+  parseVariables,
   removeServer,
   saveServer,
-  writeCommand,
-  writeVariables,
+  formatCommand,
+  formatVariables,
 } from "./servers";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", () => ({ call }));
 
-test("a command and its variables are read as they are written", () => {
+test("formatted commands and variables are parsed back unchanged", () => {
   const command = { command: "npx", args: ["-y", "server", "/home/ann/My files", "", '{"level": 2}'] };
-  expect(readCommand(writeCommand(command))).toEqual(command);
-  expect(readCommand('npx server --folder="/home/ann/My files"').args).toEqual([
+  expect(parseCommand(formatCommand(command))).toEqual(command);
+  expect(parseCommand('npx server --folder="/home/ann/My files"').args).toEqual([
     "server",
     "--folder=/home/ann/My files",
   ]);
-  expect(readCommand(`npx server --settings='{"level":2}'`).args).toEqual(["server", '--settings={"level":2}']);
+  expect(parseCommand(`npx server --settings='{"level":2}'`).args).toEqual(["server", '--settings={"level":2}']);
   const none = { command: "", args: [] };
-  expect(readCommand("  ")).toEqual(none);
-  expect(writeCommand(none)).toBe("");
+  expect(parseCommand("  ")).toEqual(none);
+  expect(formatCommand(none)).toBe("");
   const variables = { TOKEN: "a=b", EMPTY: "" };
-  expect(readVariables(writeVariables(variables))).toEqual(variables);
+  expect(parseVariables(formatVariables(variables))).toEqual(variables);
 });
 
-test("a server that no agent would get is not saved", () => {
+test("a server that no agent could use is rejected", () => {
   const server = { name: "Shop", command: "serve", args: ['{"level": 2}'], env: { TOKEN: "a-b" } };
-  expect(() => checkWords(server)).not.toThrow();
-  expect(() => checkWords({ ...server, args: ["/home/ann/Ann's shop"] })).toThrow();
-  expect(() => checkWords({ ...server, env: { "MY-TOKEN": "a" } })).toThrow();
+  expect(() => validateServer(server)).not.toThrow();
+  expect(() => validateServer({ ...server, args: ["/home/ann/Ann's shop"] })).toThrow();
+  expect(() => validateServer({ ...server, env: { "MY-TOKEN": "a" } })).toThrow();
 });
 
-test("servers that are switched, changed and removed at once are what the person made of them", async () => {
+test("simultaneous changes to several servers are all saved", async () => {
   const shown: ToolServer[] = ["shop", "notes", "web"].map((name) => ({ args: [name], command: "serve", name }));
   let stored = JSON.stringify({ id: "mcp-servers", servers: shown });
   call.mockImplementation(async (_, { action, payload }) => {

@@ -16,7 +16,7 @@ interface FoundServer extends ToolServer {
   from: "claude-code" | "codex";
 }
 
-export interface Tested {
+export interface TestResult {
   ok: true;
   server: { name?: string; version?: string; title?: string } | null;
   tools: { name: string; description: string }[];
@@ -24,7 +24,7 @@ export interface Tested {
 
 declare module "../../bridge/commands" {
   interface Results {
-    mcp_test: Tested;
+    mcp_test: TestResult;
   }
 }
 declare module "../../bridge/workspace" {
@@ -61,7 +61,7 @@ export const removeServer = (server: ToolServer) =>
 export const test = (server: ToolServer) => call("mcp_test", { server });
 
 /** Parses a command line. Double and single quotes keep words together. */
-export function readCommand(text: string): { command: string; args: string[] } {
+export function parseCommand(text: string): { command: string; args: string[] } {
   const words = [...text.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g)].map(([word]) =>
     word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single?: string) => double ?? single ?? ""),
   );
@@ -74,11 +74,11 @@ function quoted(word: string) {
   return /\s/.test(word) || !word ? `"${word}"` : word;
 }
 
-export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
+export const formatCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
   command && [command, ...args].map(quoted).join(" ");
 
 /** Parses variables, one per line in the form NAME=value. */
-export const readVariables = (text: string) =>
+export const parseVariables = (text: string) =>
   Object.fromEntries(
     text
       .split("\n")
@@ -90,13 +90,13 @@ export const readVariables = (text: string) =>
       }),
   );
 
-export const writeVariables = (variables?: Record<string, string> | null) =>
+export const formatVariables = (variables?: Record<string, string> | null) =>
   Object.entries(variables ?? {})
     .map(([name, value]) => `${name}=${value}`)
     .join("\n");
 
 /** Throws if the server has words or variables with which no agent would get it, so that the user learns it at once. */
-export function checkWords({ command, args = [], env }: ToolServer) {
+export function validateServer({ command, args = [], env }: ToolServer) {
   const variables = Object.entries(env ?? {});
   const words = [command, ...args, ...variables.map(([, value]) => value)];
   if (words.some((word) => word.includes("'")) || variables.some(([name]) => /\W/.test(name)))

@@ -1,41 +1,41 @@
 import { ExternalLink, Plus } from "lucide-react";
-import { openLink } from "../../bridge/links";
-import { useAnswer } from "../../bridge/useAnswer";
+import { openLink } from "../../bridge/openLink";
+import { useAsync } from "../../bridge/useAsync";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { address } from "../../frame/place";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Pieces } from "../../parts/Diff";
-import { Empty } from "../../parts/Empty";
-import { Page, Section } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
-import { pieceOf } from "../../parts/diff";
-import { formatAgo, t, useMinute } from "../../texts";
-import { WhyNothing, openSchedule, runNow } from "../schedules";
+import { linkTo } from "../../frame/route";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { ProposedChanges } from "../../components/Diff";
+import { EmptyState } from "../../components/EmptyState";
+import { Page, Section } from "../../components/Page";
+import { BusyIndicator } from "../../components/Progress";
+import { diffReplacement } from "../../components/diff";
+import { formatAgo, t, useMinuteTick } from "../../texts";
+import { MissingResultNote, openSchedule, runNow } from "../schedules";
 import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
-import { type PageChange, readChanges } from "./changes";
+import { type PageChange, parseChanges } from "./pageChanges";
 import css from "./watched.module.css";
 
 const unreadable = () => t("Couldn't be read", "Nešlo přečíst");
 
-function noteOf({ note, added, removed }: PageChange) {
+function describeChange({ note, added, removed }: PageChange) {
   if (note === "first") return t("Checked for the first time", "Zkontrolováno poprvé");
   if (note) return unreadable();
   return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
 }
 
 /** State of a schedule's pages, as stored by the back end. */
-interface Copies {
+interface WatchState {
   /** Error messages of the pages that couldn't be read, by address. */
   pages: Record<string, string>;
   /** Time of the last change and the run that tells what changed, by address. */
   changes?: Record<string, { taskId: string; at: number } | null>;
 }
 
-async function changesToldBy(id: string): Promise<PageChange[]> {
+async function loadChanges(id: string): Promise<PageChange[]> {
   try {
     const task = (await workspaceCall("task", { id, trimmed: true })) as { pageChanges?: string };
-    return readChanges(task.pageChanges ?? "");
+    return parseChanges(task.pageChanges ?? "");
   } catch {
     return []; // the run was deleted with its chat
   }
@@ -44,37 +44,37 @@ async function changesToldBy(id: string): Promise<PageChange[]> {
 /** The pages of a schedule, each with its last change. */
 function Watch({ schedule }: { schedule: Schedule }) {
   const { id, name, watchUrls, lastRunAt } = schedule;
-  const copies = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as
-    Copies | undefined;
-  const changes = copies?.changes ?? {};
+  const watchState = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as
+    WatchState | undefined;
+  const changes = watchState?.changes ?? {};
   const tasks = [...new Set(Object.values(changes).flatMap((last) => last?.taskId ?? []))];
-  const { value: told } = useAnswer(
-    async () => new Map(await Promise.all(tasks.map(async (task) => [task, await changesToldBy(task)] as const))),
+  const { value: reports } = useAsync(
+    async () => new Map(await Promise.all(tasks.map(async (task) => [task, await loadChanges(task)] as const))),
     [tasks.join()],
   );
-  useMinute();
-  const looked = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
+  useMinuteTick();
+  const lastCheck = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
   return (
     <Section
       title={name}
-      lead={[whenInWords(schedule), looked].filter(Boolean).join(" · ")}
+      lead={[whenInWords(schedule), lastCheck].filter(Boolean).join(" · ")}
       actions={
         <>
-          <a href={address("catalog", "scheduled", id)}>{t("Edit", "Upravit")}</a>
+          <a href={linkTo("catalog", "scheduled", id)}>{t("Edit", "Upravit")}</a>
           <Button size="small" onPress={() => runNow(schedule)}>
             {t("Check now", "Zkontrolovat teď")}
           </Button>
         </>
       }
     >
-      <WhyNothing schedule={schedule} />
-      {!told && <Working small label={t("Loading…", "Načítá se…")} />}
+      <MissingResultNote schedule={schedule} />
+      {!reports && <BusyIndicator small label={t("Loading…", "Načítá se…")} />}
       <ul role="list" className={css.pages}>
         {(watchUrls ?? []).map((url) => {
           const last = changes[url];
-          const change = last && told?.get(last.taskId)?.find(({ address }) => address === url);
-          const isGone = Boolean(copies?.pages[url]);
-          const note = isGone ? unreadable() : change && noteOf(change);
+          const change = last && reports?.get(last.taskId)?.find(({ address }) => address === url);
+          const isGone = Boolean(watchState?.pages[url]);
+          const note = isGone ? unreadable() : change && describeChange(change);
           return (
             <li key={url}>
               <header>
@@ -92,7 +92,9 @@ function Watch({ schedule }: { schedule: Schedule }) {
                   onPress={() => openLink(url)}
                 />
               </header>
-              {change && !note && <Pieces files={[pieceOf(url, change.removed.join("\n"), change.added.join("\n"))]} />}
+              {change && !note && (
+                <ProposedChanges files={[diffReplacement(url, change.removed.join("\n"), change.added.join("\n"))]} />
+              )}
             </li>
           );
         })}
@@ -112,12 +114,12 @@ export default function WatchedPages() {
   );
   if (schedules.length === 0) {
     return (
-      <Empty title={t("No page is watched yet", "Zatím se nehlídá žádná stránka")} action={add}>
+      <EmptyState title={t("No page is watched yet", "Zatím se nehlídá žádná stránka")} action={add}>
         {t(
           "Tavrel keeps checking a page, and an agent tells you when something on it matters to you.",
           "Tavrel stránku pravidelně kontroluje a agent vám řekne, když se na ní objeví něco pro vás.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return (

@@ -2,50 +2,50 @@ import { EyeOff, MessageCircle, Square, Users } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { askedOf, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
-import { useAnswer } from "../../bridge/useAnswer";
+import { userPromptOf, startTimeOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
+import { useAsync } from "../../bridge/useAsync";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { loadRun, useWorkspace } from "../../bridge/workspace";
-import { go, wayOn } from "../../frame/place";
-import { Activity, DoingNow } from "../../parts/Activity";
-import { RunApproval, ToolRequests } from "../../parts/Approval";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Markdown } from "../../parts/Markdown";
-import { Problem } from "../../parts/Page";
-import { PaneHead } from "../../parts/Pane";
-import { Plan } from "../../parts/Plan";
-import { Working } from "../../parts/Progress";
-import { Queued } from "./Queued";
-import { RunChanges } from "../../parts/RunChanges";
-import { besideAnswer } from "../../parts/steps";
-import { problemOf } from "../../parts/problemOf";
-import { formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { navigate, deferNavigation } from "../../frame/route";
+import { Activity, CurrentActivity } from "../../components/Activity";
+import { RunApproval, ToolRequests } from "../../components/Approval";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { Markdown } from "../../components/Markdown";
+import { Problem } from "../../components/Page";
+import { PaneHeader } from "../../components/Pane";
+import { Plan } from "../../components/Plan";
+import { BusyIndicator } from "../../components/Progress";
+import { QueueReason } from "./QueueReason";
+import { RunChanges } from "../../components/RunChanges";
+import { omitAnswerMessages } from "../../components/agentSteps";
+import { failureMessage } from "../../components/failureMessage";
+import { formatAgo, formatDuration, formatNumber, t, useMinuteTick } from "../../texts";
 import { Face } from "../chat/Face";
 import type { TeamTask } from "../team/team";
 import { Elapsed } from "./Elapsed";
-import { Gone } from "./Gone";
-import { aboutOf, stateOf, useTaking } from "./runs";
-import { useAbout } from "./useAbout";
+import { RunNotFound } from "./RunNotFound";
+import { runTitle, stateOf, useRunAssignment } from "./runs";
+import { useRunTitle } from "./useRunTitle";
 import css from "./work.module.css";
 
-function Head({ task }: { task: TeamTask }) {
-  const { agent, project, name } = useTaking(task);
+function RunHeader({ task }: { task: TeamTask }) {
+  const { agent, project, name } = useRunAssignment(task);
   const state = stateOf(task);
-  const about = useAbout()(task);
-  useMinute();
+  const title = useRunTitle()(task);
+  useMinuteTick();
   const over = isOver(task);
-  const putAway = async () => {
-    const goOn = wayOn();
+  const hide = async () => {
+    const continueTo = deferNavigation();
     await hideRun(task.id);
-    goOn("work", "all");
+    continueTo("work", "all");
   };
   return (
-    <PaneHead
-      back={{ label: t("All work", "Všechna práce"), onPress: () => go("work", "all") }}
+    <PaneHeader
+      back={{ label: t("All work", "Všechna práce"), onPress: () => navigate("work", "all") }}
       leading={<Face agent={agent} size={36} working={task.status === "running"} />}
-      title={about}
+      title={title}
       detail={[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}
     >
       {state && task.status !== "running" && <Badge tone={state.tone}>{state.label}</Badge>}
@@ -54,25 +54,25 @@ function Head({ task }: { task: TeamTask }) {
           {t("Stop", "Zastavit")}
         </Button>
       )}
-      {over && task.status !== "completed" && <IconButton icon={EyeOff} label={t("Hide", "Skrýt")} onPress={putAway} />}
+      {over && task.status !== "completed" && <IconButton icon={EyeOff} label={t("Hide", "Skrýt")} onPress={hide} />}
       {task.teamRunId ? (
         <IconButton
           icon={Users}
           label={t("The team's work", "Práce týmu")}
-          onPress={() => go("work", task.teamRunId!)}
+          onPress={() => navigate("work", task.teamRunId!)}
         />
       ) : (
         <IconButton
           icon={MessageCircle}
           label={t("Open the chat", "Otevřít chat")}
-          onPress={() => go("chat", task.conversationId)}
+          onPress={() => navigate("chat", task.conversationId)}
         />
       )}
-    </PaneHead>
+    </PaneHeader>
   );
 }
 
-const shown = (count: number) => (count > 0 ? formatNumber(count) : undefined);
+const formatCount = (count: number) => (count > 0 ? formatNumber(count) : undefined);
 
 function Facts({ task }: { task: Task }) {
   const account = useWorkspace(({ accounts }) => accounts.find(({ id }) => id === task.accountId));
@@ -84,13 +84,13 @@ function Facts({ task }: { task: Task }) {
     [
       t("Duration", "Doba trvání"),
       isOver(task) ? (
-        task.finishedAt && formatDuration(task.finishedAt - beginOf(task))
+        task.finishedAt && formatDuration(task.finishedAt - startTimeOf(task))
       ) : (
-        <Elapsed since={beginOf(task)} />
+        <Elapsed since={startTimeOf(task)} />
       ),
     ],
-    [t("Tokens read", "Přečtené tokeny"), shown(read)],
-    [t("Tokens written", "Napsané tokeny"), shown(written)],
+    [t("Tokens read", "Přečtené tokeny"), formatCount(read)],
+    [t("Tokens written", "Napsané tokeny"), formatCount(written)],
     [t("Folder", "Složka"), task.executionMode === "work" && task.workingFolderCanonical],
   ];
   return (
@@ -109,53 +109,53 @@ function Facts({ task }: { task: Task }) {
 
 /** The decision that the run needs, its current activity, or its error. */
 function State({ task }: { task: Task }) {
-  const { name } = useTaking(task);
+  const { name } = useRunAssignment(task);
   const { activity } = useSteps(task);
   const writing = useAnswerText(task) !== "";
-  const asks = useToolRequests(task.id).length > 0;
+  const needsApproval = useToolRequests(task.id).length > 0;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
   if (task.status === "running")
     return (
       <>
         <ToolRequests task={task} name={name} />
-        {!asks && <DoingNow entries={activity} name={name} writing={writing} />}
+        {!needsApproval && <CurrentActivity entries={activity} name={name} writing={writing} />}
       </>
     );
   if (!isOver(task))
     return (
       <p>
-        <Queued task={task} name={name} />
+        <QueueReason task={task} name={name} />
       </p>
     );
-  return task.error && task.status !== "cancelled" ? <Problem problem={problemOf(task)} /> : null;
+  return task.error && task.status !== "cancelled" ? <Problem problem={failureMessage(task)} /> : null;
 }
 
-function Found({ task: known }: { task: Task }) {
+function RunDetails({ task: known }: { task: Task }) {
   const task = useWholeRun(known);
   const { activity, plan } = useSteps(task);
   const answer = useAnswerText(task);
-  const asked = askedOf(task);
-  const acted = activity.some(({ kind }) => kind !== "say");
+  const prompt = userPromptOf(task);
+  const hasSteps = activity.some(({ kind }) => kind !== "say");
   return (
     <article className={css.run}>
-      <Head task={task} />
+      <RunHeader task={task} />
       <div className={css.scroll}>
         <div className={css.parts}>
           <div>
-            {(task.scheduleId || asked.trim() !== aboutOf(task, undefined)) && (
-              <blockquote className={css.asked}>{asked.trim()}</blockquote>
+            {(task.scheduleId || prompt.trim() !== runTitle(task, undefined)) && (
+              <blockquote className={css.asked}>{prompt.trim()}</blockquote>
             )}
             <State task={task} />
             <RunChanges task={task} />
-            {answer && <Markdown text={answer} growing={!isOver(task)} />}
+            {answer && <Markdown text={answer} streaming={!isOver(task)} />}
           </div>
           <aside aria-label={t("Details", "Podrobnosti")}>
             {plan.length > 0 && <Plan steps={plan} />}
             <Facts task={task} />
-            {acted && (
+            {hasSteps && (
               <section>
                 <h2>{t("Steps", "Kroky")}</h2>
-                <Activity entries={besideAnswer(activity, answer)} working={task.status === "running"} />
+                <Activity entries={omitAnswerMessages(activity, answer)} working={task.status === "running"} />
               </section>
             )}
           </aside>
@@ -168,11 +168,11 @@ function Found({ task: known }: { task: Task }) {
 /** A run with everything that it did. */
 export function Run({ id }: { id: string }) {
   const task = useWorkspace(({ tasks }) => tasks[id]);
-  const looked = useAnswer(async () => {
+  const loaded = useAsync(async () => {
     if (!task) await loadRun(id);
     return true;
   }, [id]);
-  if (task) return <Found task={task} />;
-  if (!looked.value && looked.problem === undefined) return <Working label={t("Searching…", "Hledá se…")} />;
-  return <Gone />;
+  if (task) return <RunDetails task={task} />;
+  if (!loaded.value && loaded.problem === undefined) return <BusyIndicator label={t("Searching…", "Hledá se…")} />;
+  return <RunNotFound />;
 }

@@ -1,9 +1,9 @@
 import type { ViewProps } from "../../frame/page";
-import { SplitPanes } from "../../parts/SplitPanes";
+import { SplitPanes } from "../../components/SplitPanes";
 import { t } from "../../texts";
 import { isTeamRun } from "../team/team";
-import { Finished } from "./Finished";
-import { Now } from "./Now";
+import { FinishedRuns } from "./FinishedRuns";
+import { CurrentWork } from "./CurrentWork";
 import { Run } from "./Run";
 import { Team } from "./Team";
 
@@ -15,9 +15,9 @@ export default function Work({ rest: [place] }: ViewProps) {
       id="work"
       label={t("Width of the list", "Šířka seznamu")}
       narrow={place === "all" ? "side" : "main"}
-      side={<Finished chosen={id} />}
+      side={<FinishedRuns chosen={id} />}
     >
-      {!id ? <Now /> : isTeamRun(id) ? <Team key={id} id={id} /> : <Run key={id} id={id} />}
+      {!id ? <CurrentWork /> : isTeamRun(id) ? <Team key={id} id={id} /> : <Run key={id} id={id} />}
     </SplitPanes>
   );
 }

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { Task } from "../../bridge/records";
 import { type Language, languages, setLanguage } from "../../texts";
-import { aboutOf, goOnWords } from "./runs";
+import { runTitle, continuePrompt } from "./runs";
 
 const names = new Map([["tea", "A price list for tea"]]);
 
@@ -15,10 +15,13 @@ test.each([
   ["Continue where you left off.", { prompt: "Continue where you left off.", conversationId: "unknown" }],
   ["No text", { prompt: " " }],
 ])("%s", (name, task) => {
-  expect(aboutOf({ conversationId: "tea", ...task } as unknown as Task, names)).toBe(name);
+  expect(runTitle({ conversationId: "tea", ...task } as unknown as Task, names)).toBe(name);
 });
 
-test.each(Object.keys(languages) as Language[])("the phone knows runs that only go on: %s", async (language) => {
-  await setLanguage(language);
-  expect(readFileSync("../src/base/localized_texts.inc", "utf8")).toContain(`"${goOnWords()}"`);
-});
+test.each(Object.keys(languages) as Language[])(
+  "the back end knows the request to continue in every language: %s",
+  async (language) => {
+    await setLanguage(language);
+    expect(readFileSync("../src/base/localized_texts.inc", "utf8")).toContain(`"${continuePrompt()}"`);
+  },
+);

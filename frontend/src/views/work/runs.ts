@@ -1,41 +1,41 @@
 import type { Agent, Project, Task } from "../../bridge/records";
-import { answerer, chatOf, requestOf } from "../../bridge/runs";
+import { answererName, chatOf, requestOf } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
-import { inShort, t } from "../../texts";
+import { truncate, t } from "../../texts";
 import type { TeamTask } from "../team/team";
 
 /** Maximum length of a name in lists and announcements. */
-const longestName = 120;
+const maxTitleLength = 120;
 
 /** Returns the request with which an agent is told to continue its work. */
-export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
+export const continuePrompt = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
 
 /**
  * Returns what a run was about, in the words of its request. Runs that only continue something have the same request,
- * so they are named after their chats. Components use useAbout(), which knows these names.
+ * so they are named after their chats. Components use useRunTitle(), which knows these names.
  */
-export function aboutOf(task: Task, names: ReadonlyMap<string, string> | undefined): string {
+export function runTitle(task: Task, names: ReadonlyMap<string, string> | undefined): string {
   // The whole text, since the first line is often a greeting.
   const words = requestOf(task).trim().replace(/\s+/g, " ");
-  const about = inShort(words, longestName) || t("No text", "Bez textu");
-  return (about === goOnWords() && names?.get(chatOf(task))) || about;
+  const about = truncate(words, maxTitleLength) || t("No text", "Bez textu");
+  return (about === continuePrompt() && names?.get(chatOf(task))) || about;
 }
 
 /** Returns the id under which the page shows the run. The run of a team member is part of the team's work. */
-export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;
+export const workPageId = (task: TeamTask) => task.teamRunId || task.id;
 
-interface Taking {
+interface RunAssignment {
   agent: Agent | undefined;
   project: Project | undefined;
   name: string;
 }
 
 /** Returns who works on a run, and for which project. */
-export const useTaking = ({ agentId, accountId, projectId }: Task): Taking =>
+export const useRunAssignment = ({ agentId, accountId, projectId }: Task): RunAssignment =>
   useWorkspace(({ agents, accounts, projects }) => {
     const agent = agents.find(({ id }) => id === agentId);
     const account = accounts.find(({ id }) => id === accountId);
-    return { agent, project: projects.find(({ id }) => id === projectId), name: answerer(agent, account) };
+    return { agent, project: projects.find(({ id }) => id === projectId), name: answererName(agent, account) };
   });
 
 interface State {

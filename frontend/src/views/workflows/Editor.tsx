@@ -2,25 +2,25 @@ import { ArrowDown, ArrowUp, GripVertical, Hand, Plus, X } from "lucide-react";
 import { type DragEvent, useRef, useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
-import { go, wayOn } from "../../frame/place";
-import { Button, IconButton } from "../../parts/Button";
-import { Toggle } from "../../parts/Choice";
-import { TextArea, TextField, TimeField } from "../../parts/Field";
-import { Select } from "../../parts/Menu";
-import { Card, Page, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { agentOption } from "../../parts/options";
+import { navigate, deferNavigation } from "../../frame/route";
+import { Button, IconButton } from "../../components/Button";
+import { Toggle } from "../../components/Choice";
+import { TextArea, TextField, TimeField } from "../../components/Field";
+import { Select } from "../../components/Menu";
+import { Card, Page, Problem, Section } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { agentOption } from "../../components/options";
 import { t } from "../../texts";
 import { isTime } from "../../texts/days";
 import { Hire } from "../gallery/Hire";
-import { Days } from "../schedules/Days";
-import { AtOnce } from "../schedules/Editor";
+import { WeekdayPicker } from "../schedules/WeekdayPicker";
+import { ImmediateStartNote } from "../schedules/Editor";
 import { Rights } from "../schedules/Rights";
 import scheduleCss from "../schedules/schedules.module.css";
-import { type Step, type Workflow, act } from "./workflows";
+import { type Step, type Workflow, workflowAction } from "./workflows";
 import css from "./workflows.module.css";
 
-const mostSteps = 12;
+const maxSteps = 12;
 
 interface StepProps {
   step: Step;
@@ -69,7 +69,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
               <Hand aria-hidden /> {t("It waits for your approval", "Počká na vaše schválení")}
             </strong>
             <TextField
-              quiet
+              hideLabel
               label={t("What you'll check", "Co zkontrolujete")}
               placeholder={t("Does the letter sound right?", "Zní dopis správně?")}
               maxLength={500}
@@ -89,7 +89,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
               onChange={(agentId) => change({ ...step, agentId })}
             />
             <TextArea
-              quiet
+              hideLabel
               label={t("Task of step {0}", "Úkol kroku {0}", index + 1)}
               placeholder={
                 index === 0
@@ -132,31 +132,31 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
 }
 
 /** Form for a workflow, which is saved as a whole. */
-export function Editor({ workflow, place }: { workflow: Workflow; place: string }) {
-  const isNew = place !== workflow.id;
-  const { draft, change, forget } = useUnsaved(place, workflow, true);
+export function Editor({ workflow, draftKey }: { workflow: Workflow; draftKey: string }) {
+  const isNew = draftKey !== workflow.id;
+  const { draft, change, discard } = useUnsaved(draftKey, workflow, true);
   const [problem, setProblem] = useState<unknown>();
   const agents = useWorkspace(({ agents }) => agents);
   const { steps, schedule } = draft;
-  const taking = agents.filter(({ id }) => steps.some((step) => step.kind === "agent" && step.agentId === id));
+  const involvedAgents = agents.filter(({ id }) => steps.some((step) => step.kind === "agent" && step.agentId === id));
 
   const setSteps = (next: Step[]) => change({ steps: next });
   const move = (from: number, to: number) => {
     const moved = steps[from];
     if (moved && to >= 0 && to < steps.length) setSteps(steps.toSpliced(from, 1).toSpliced(to, 0, moved));
   };
-  const leave = (to: string[], goOn = go) => {
-    forget();
-    goOn("catalog", "workflows", ...to);
+  const leave = (to: string[], continueTo = navigate) => {
+    discard();
+    continueTo("catalog", "workflows", ...to);
   };
   const save = async () => {
-    const goOn = wayOn();
+    const continueTo = deferNavigation();
     setProblem(undefined);
     try {
       // Counts as confirmed, because the form shows that it starts by itself, and what its agents may do then.
-      const saved = await act<Workflow>("save", { value: draft, confirmed: schedule.enabled });
+      const saved = await workflowAction<Workflow>("save", { value: draft, confirmed: schedule.enabled });
       notify(t("Saved", "Uloženo"));
-      leave([saved.id], goOn);
+      leave([saved.id], continueTo);
     } catch (failure) {
       setProblem(failure);
     }
@@ -181,8 +181,8 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
       />
       {agents.length === 0 && (
         <Hire
-          why={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
-          fitting={["Emma", "Iris", "Theo"]}
+          reason={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
+          suitable={["Emma", "Iris", "Theo"]}
           onHired={(agentId) =>
             setSteps(steps.map((step) => (step.kind === "agent" && !step.agentId ? { ...step, agentId } : step)))
           }
@@ -201,7 +201,7 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
           />
         ))}
       </ol>
-      {steps.length < mostSteps && (
+      {steps.length < maxSteps && (
         <div className={css.more}>
           <Button icon={Plus} onPress={() => setSteps([...steps, { kind: "agent", agentId: "", prompt: "" }])}>
             {t("Another agent", "Další agent")}
@@ -232,20 +232,21 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
           />
           {schedule.enabled && (
             <div className={scheduleCss.sentence}>
-              <Days days={schedule.days} onChange={(days) => change({ schedule: { ...schedule, days } })} />
+              <WeekdayPicker days={schedule.days} onChange={(days) => change({ schedule: { ...schedule, days } })} />
               <span>{t("at", "v")}</span>
               <TimeField
-                quiet
+                hideLabel
                 label={t("Time", "Čas")}
                 value={schedule.time}
                 onChange={(time) => change({ schedule: { ...schedule, time } })}
               />
             </div>
           )}
-          {schedule.enabled && taking.map((agent) => <Rights key={agent.id} agent={agent} startsAlone />)}
+          {schedule.enabled &&
+            involvedAgents.map((agent) => <Rights key={agent.id} agent={agent} startsAutomatically />)}
         </Card>
         <ul className={scheduleCss.notes}>
-          <AtOnce plan={{ ...schedule, lastDate: workflow.lastDate, lastSlot: workflow.lastSlot }} />
+          <ImmediateStartNote plan={{ ...schedule, lastDate: workflow.lastDate, lastSlot: workflow.lastSlot }} />
         </ul>
       </Section>
       <footer className={scheduleCss.foot}>{actions}</footer>

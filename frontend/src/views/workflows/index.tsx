@@ -1,57 +1,61 @@
 import { Download, FileUp, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
+import { dropUnsaved, setUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { linkTo, navigate } from "../../frame/route";
 import type { ViewProps } from "../../frame/page";
-import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
-import { Menu } from "../../parts/Menu";
-import { Page } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
-import { Remove } from "../../parts/Remove";
-import { showInLine, showUnseen } from "../../parts/unseen";
-import { formatAgo, t, useMinute } from "../../texts";
+import { Badge } from "../../components/Badge";
+import { Button, IconButton } from "../../components/Button";
+import { EmptyState } from "../../components/EmptyState";
+import { Menu } from "../../components/Menu";
+import { Page } from "../../components/Page";
+import { notify } from "../../components/Toast";
+import { RemoveDialog } from "../../components/RemoveDialog";
+import { markInvisibleInLine, markInvisible } from "../../components/invisibleCharacters";
+import { formatAgo, t, useMinuteTick } from "../../texts";
 import { workdays } from "../schedules/schedules";
 import { Editor } from "./Editor";
-import { RunPage } from "./Run";
-import { Start } from "./Start";
-import { Track } from "./Track";
+import { RunPage } from "./RunPage";
+import { StartDialog } from "./StartDialog";
+import { StepOverview } from "./StepOverview";
 import {
   type Step,
   type Workflow,
-  act,
-  isAtWork,
+  workflowAction,
+  isActive,
   isWorkflow,
   startInWords,
   stateOf,
   useRuns,
-  whyNotStarted,
+  startProblem,
 } from "./workflows";
 import css from "./workflows.module.css";
 
-const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
+const openWorkflow = (...rest: string[]) => navigate("catalog", "workflows", ...rest);
 
 /** A workflow that was read from a file and is not saved yet. */
-let brought: Workflow | undefined;
+let importedWorkflow: Workflow | undefined;
 
-const seen = (step: Step): Step =>
+const markInvisibleInStep = (step: Step): Step =>
   step.kind === "approve"
-    ? { ...step, text: showInLine(step.text) }
-    : { ...step, prompt: showUnseen(step.prompt), agentName: step.agentName && showInLine(step.agentName) };
+    ? { ...step, text: markInvisibleInLine(step.text) }
+    : { ...step, prompt: markInvisible(step.prompt), agentName: step.agentName && markInvisibleInLine(step.agentName) };
 
-async function bring() {
-  const read = await act<Workflow | null>("import");
-  if (!read) return;
+async function importWorkflow() {
+  const imported = await workflowAction<Workflow | null>("import");
+  if (!imported) return;
   // The file may come from somebody else. Invisible characters are replaced, since fields can't show them.
-  brought = { ...read, name: showInLine(read.name), steps: read.steps.map(seen) };
-  keepUnsaved("workflows/file", {});
+  importedWorkflow = {
+    ...imported,
+    name: markInvisibleInLine(imported.name),
+    steps: imported.steps.map(markInvisibleInStep),
+  };
+  setUnsaved("workflows/file", {});
   openWorkflow("new", "file");
 }
 
-async function hand(workflow: Workflow) {
-  const saved = await act<{ path: string } | null>("export", { id: workflow.id });
+async function exportWorkflow(workflow: Workflow) {
+  const saved = await workflowAction<{ path: string } | null>("export", { id: workflow.id });
   if (saved) notify(t("Saved as {0}", "Uloženo jako {0}", saved.path));
 }
 
@@ -64,31 +68,35 @@ interface TileProps {
 function Tile({ workflow, onStart, onRemove }: TileProps) {
   const [last] = useRuns(workflow.id);
   const state = last && stateOf(last);
-  useMinute();
+  useMinuteTick();
   return (
     <li className={css.tile}>
-      <a href={address("catalog", "workflows", workflow.id)}>
+      <a href={linkTo("catalog", "workflows", workflow.id)}>
         <header>
           <strong className="two-lines">{workflow.name}</strong>
           {state && (
             <Badge tone={state.tone} dot={last.status === "running"}>
-              {isAtWork(last) ? state.label : `${state.label} · ${formatAgo(last.finishedAt ?? last.createdAt)}`}
+              {isActive(last) ? state.label : `${state.label} · ${formatAgo(last.finishedAt ?? last.createdAt)}`}
             </Badge>
           )}
         </header>
-        <Track steps={workflow.steps} run={isAtWork(last) ? last : undefined} />
+        <StepOverview steps={workflow.steps} run={isActive(last) ? last : undefined} />
         <small>{startInWords(workflow)}</small>
-        {workflow.lastError && <small>{whyNotStarted(workflow)}</small>}
+        {workflow.lastError && <small>{startProblem(workflow)}</small>}
       </a>
       <footer>
-        <Button size="small" icon={Play} disabled={isAtWork(last)} onPress={onStart}>
+        <Button size="small" icon={Play} disabled={isActive(last)} onPress={onStart}>
           {t("Start", "Spustit")}
         </Button>
         <Menu
           placement="bottom-end"
           items={[
             { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => openWorkflow(workflow.id, "edit") },
-            { label: t("Save as a file…", "Uložit jako soubor…"), icon: Download, onChoose: () => hand(workflow) },
+            {
+              label: t("Save as a file…", "Uložit jako soubor…"),
+              icon: Download,
+              onChoose: () => exportWorkflow(workflow),
+            },
             null,
             { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
           ]}
@@ -106,11 +114,11 @@ function Tile({ workflow, onStart, onRemove }: TileProps) {
 
 function List() {
   const workflows: Workflow[] = useWorkspace(({ settings }) => settings.filter(isWorkflow));
-  const [starting, start] = useState<Workflow>();
-  const [leaving, leave] = useState<Workflow>();
+  const [starting, setStarting] = useState<Workflow>();
+  const [removing, setRemoving] = useState<Workflow>();
   const add = (
     <>
-      <Button icon={FileUp} onPress={bring}>
+      <Button icon={FileUp} onPress={importWorkflow}>
         {t("From a file…", "Ze souboru…")}
       </Button>
       <Button icon={Plus} tone="main" onPress={() => openWorkflow("new")}>
@@ -120,12 +128,12 @@ function List() {
   );
   if (workflows.length === 0) {
     return (
-      <Empty title={t("No workflow yet", "Zatím žádný postup")} action={add}>
+      <EmptyState title={t("No workflow yet", "Zatím žádný postup")} action={add}>
         {t(
           "Several agents, one after another: each gets the previous one's result, and you approve wherever you want to be asked.",
           "Několik agentů po sobě: každý dostane výsledek toho předchozího a vy schvalujete tam, kde chcete.",
         )}
-      </Empty>
+      </EmptyState>
     );
   }
   return (
@@ -139,23 +147,27 @@ function List() {
           <Tile
             key={workflow.id}
             workflow={workflow}
-            onStart={() => start(workflow)}
-            onRemove={() => leave(workflow)}
+            onStart={() => setStarting(workflow)}
+            onRemove={() => setRemoving(workflow)}
           />
         ))}
       </ul>
       {starting && (
-        <Start workflow={starting} onClose={() => start(undefined)} onStarted={() => openWorkflow(starting.id)} />
+        <StartDialog
+          workflow={starting}
+          onClose={() => setStarting(undefined)}
+          onStarted={() => openWorkflow(starting.id)}
+        />
       )}
-      {leaving && (
-        <Remove
-          name={leaving.name}
+      {removing && (
+        <RemoveDialog
+          name={removing.name}
           lead={t("What its agents wrote is kept in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
           onRemove={async () => {
-            await act("delete", { id: leaving.id });
-            dropUnsaved(leaving.id);
+            await workflowAction("delete", { id: removing.id });
+            dropUnsaved(removing.id);
           }}
-          onClose={() => leave(undefined)}
+          onClose={() => setRemoving(undefined)}
         />
       )}
     </Page>
@@ -167,7 +179,7 @@ export default function Workflows({ rest: [id, what] }: ViewProps) {
     Workflow | undefined;
   const fresh = useMemo<Workflow>(
     () =>
-      (what === "file" && brought) || {
+      (what === "file" && importedWorkflow) || {
         id: "",
         name: "",
         steps: [{ kind: "agent", agentId: "", prompt: "" }],
@@ -176,10 +188,10 @@ export default function Workflows({ rest: [id, what] }: ViewProps) {
       },
     [id, what],
   );
-  if (id === "new") return <Editor key={what ?? "new"} place={`workflows/${what ?? "new"}`} workflow={fresh} />;
+  if (id === "new") return <Editor key={what ?? "new"} draftKey={`workflows/${what ?? "new"}`} workflow={fresh} />;
   if (!known) return <List />;
   return what === "edit" ? (
-    <Editor key={known.id} place={known.id} workflow={known} />
+    <Editor key={known.id} draftKey={known.id} workflow={known} />
   ) : (
     <RunPage key={known.id} workflow={known} />
   );

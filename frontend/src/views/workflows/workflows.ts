@@ -49,7 +49,7 @@ export interface WorkflowRun {
 export const isWorkflow = (row: Setting): row is Setting & Workflow => row.id.startsWith("workflow:");
 const isRun = (row: Setting): row is Setting & WorkflowRun => row.id.startsWith("workflow-run:");
 
-export const isAtWork = (run: WorkflowRun | undefined) => run?.status === "running" || run?.status === "waiting";
+export const isActive = (run: WorkflowRun | undefined) => run?.status === "running" || run?.status === "waiting";
 
 /** Returns the runs of a workflow, the newest first. */
 export function useRuns(workflow: string): WorkflowRun[] {
@@ -60,7 +60,7 @@ export function useRuns(workflow: string): WorkflowRun[] {
 
 type Action = "save" | "delete" | "start" | "approve" | "stop" | "export" | "import";
 
-export async function act<Answer>(action: Action, payload: object = {}): Promise<Answer> {
+export async function workflowAction<Answer>(action: Action, payload: object = {}): Promise<Answer> {
   try {
     return (await call("workflow_action", { action, payload })) as Answer;
   } finally {
@@ -73,7 +73,7 @@ export function startInWords({ schedule }: Workflow): string {
   return t("{0} at {1}", "{0} v {1}", daysInWords(schedule.days), formatList([schedule.time]));
 }
 
-export const whyNotStarted = ({ lastError }: Workflow) =>
+export const startProblem = ({ lastError }: Workflow) =>
   lastError && t("It didn't start: {0}", "Nespustil se: {0}", explain(lastError));
 
 export const stateOf = (

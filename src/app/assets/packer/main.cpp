@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::size_t most = 256 << 20;
+constexpr std::size_t max_size = 256 << 20;
 
 struct File {
     std::filesystem::path path;
@@ -51,7 +51,7 @@ std::vector<std::string_view> inline_scripts(std::string_view page) {
 }
 
 void pack(File& file, int quality, const std::unordered_map<std::string_view, std::string_view>& known) {
-    const auto bytes = base::read_file(file.path, most);
+    const auto bytes = base::read_file(file.path, max_size);
     const auto own_sum = sum(bytes);
     const auto former = known.find(own_sum);
     file.stream = former == known.end() ? compress(bytes, quality) : std::string{former->second};
@@ -72,7 +72,7 @@ std::vector<File> files_below(const std::filesystem::path& folder) {
 }
 
 void run(const std::filesystem::path& folder, const std::filesystem::path& target, int quality) {
-    const auto former = std::filesystem::exists(target) ? base::read_file(target, most) : std::string{};
+    const auto former = std::filesystem::exists(target) ? base::read_file(target, max_size) : std::string{};
     std::unordered_map<std::string_view, std::string_view> known;
     for (const auto& [key, file] : assets::read_pack(former))
         known.emplace(file.sums.front(), file.stream);

@@ -12,18 +12,18 @@ struct Promise {
     Object<JSCContext> context;
     WebKitScriptMessageReply* reply;
 
-    Promise(JSCValue* message, WebKitScriptMessageReply* given)
+    Promise(JSCValue* message, WebKitScriptMessageReply* webkit_reply)
         : context(JSC_CONTEXT(g_object_ref(jsc_value_get_context(message)))),
-          reply(webkit_script_message_reply_ref(given)) {}
+          reply(webkit_script_message_reply_ref(webkit_reply)) {}
     ~Promise() { webkit_script_message_reply_unref(reply); }
     Promise(const Promise&) = delete;
     Promise& operator=(const Promise&) = delete;
 
-    void settle(Answer answer, LongTexts& texts) const {
+    void resolve(CallResult answer, LongTexts& texts) const {
         if (answer.failed)
             return webkit_script_message_reply_return_error_message(reply, answer.text.c_str());
         const Object<JSCValue> text{
-            jsc_value_new_string(context.get(), texts.keep(std::move(answer.text)).c_str())};
+            jsc_value_new_string(context.get(), texts.store_if_long(std::move(answer.text)).c_str())};
         webkit_script_message_reply_return_value(reply, text.get());
     }
 };
@@ -40,10 +40,10 @@ class Reply {
     Reply(const Reply&) = delete;
     Reply& operator=(const Reply&) = delete;
 
-    void answer(Answer answer) {
+    void answer(CallResult answer) {
         program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer),
                        &texts = texts_]() mutable {
-            promise->settle(std::move(answer), texts);
+            promise->resolve(std::move(answer), texts);
             delete promise;
         });
     }
@@ -65,8 +65,8 @@ std::string json_of(JSCValue* value) {
 
 }  // namespace
 
-bool is_own_address(const char* address) {
-    const std::string_view text = address ? address : "";
+bool is_app_url(const char* url) {
+    const std::string_view text = url ? url : "";
     return text.starts_with(assets::origin) && text.substr(assets::origin.size()).starts_with('/');
 }
 
@@ -74,14 +74,14 @@ void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Progra
                   LongTexts& texts) {
     on<gboolean(JSCValue*, WebKitScriptMessageReply*)>(
         content, "script-message-with-reply-received::tavrel",
-        [view, &program, &texts](JSCValue* message, WebKitScriptMessageReply* given) {
+        [view, &program, &texts](JSCValue* message, WebKitScriptMessageReply* webkit_reply) {
             const Object<JSCValue> name{jsc_value_object_get_property(message, "command")};
             const Object<JSCValue> arguments{jsc_value_object_get_property(message, "args")};
             auto command = text_of(name.get());
-            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program, texts);
-            if (is_own_address(webkit_web_view_get_uri(view)))
+            const auto reply = std::make_shared<Reply>(new Promise{message, webkit_reply}, program, texts);
+            if (is_app_url(webkit_web_view_get_uri(view)))
                 program.call(std::move(command), json_of(arguments.get()),
-                             [reply](Answer answer) { reply->answer(std::move(answer)); });
+                             [reply](CallResult answer) { reply->answer(std::move(answer)); });
             else
                 reply->answer({"Command " + command + " not allowed by ACL", true});
             return TRUE;

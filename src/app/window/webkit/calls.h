@@ -11,6 +11,6 @@ namespace window {
 // promise of the result's JSON text.
 void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program, LongTexts& texts);
 
-bool is_own_address(const char* address);
+bool is_app_url(const char* url);
 
 }  // namespace window

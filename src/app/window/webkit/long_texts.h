@@ -18,15 +18,15 @@ class LongTexts {
     void serve(WebKitWebContext* context);
 
     // Returns the answer or, if it is long, an address from which the page can load it once.
-    std::string keep(std::string answer);
-    void forget() { answers_.clear(); }  // for a new page, which doesn't need them
+    std::string store_if_long(std::string answer);
+    void clear() { answers_.clear(); }  // for a new page, which doesn't need them
 
   private:
-    void answer(WebKitURISchemeRequest* request);
+    void handle_request(WebKitURISchemeRequest* request);
 
     Program& program_;
     std::map<std::string, std::string> answers_;
-    unsigned last_ = 0;
+    unsigned last_id_ = 0;
 };
 
 }  // namespace window

@@ -5,7 +5,7 @@
 
 namespace {
 
-std::string language_of_desktop() {
+std::string desktop_language() {
     for (const char* const* name = g_get_language_names(); *name; ++name)
         if (base::is_language(*name)) return *name;
     return "en";
@@ -27,11 +27,11 @@ extern "C" __attribute__((visibility("default"))) window::Shell* tavrel_open_she
     return new window::WebKitShell(settings, program);
 }
 
-extern "C" __attribute__((visibility("default"))) void tavrel_tell_why_not(const std::string& reason) {
+extern "C" __attribute__((visibility("default"))) void tavrel_show_startup_error(const std::string& reason) {
     if (!gtk_init_check(nullptr, nullptr)) return;
     GtkWidget* const dialog =
         gtk_message_dialog_new(nullptr, GtkDialogFlags{}, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s",
-                               base::localize_text(language_of_desktop(), "no-start").c_str());
+                               base::localize_text(desktop_language(), "no-start").c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", reason.c_str());
     gtk_window_set_title(GTK_WINDOW(dialog), "Tavrel");
     gtk_dialog_run(GTK_DIALOG(dialog));

@@ -12,27 +12,27 @@ struct Request {
 };
 
 // Runs on a worker thread: decompressing a large script takes milliseconds, which would delay the window.
-void unpack(GTask* task, gpointer, gpointer data, GCancellable*) {
+void load_response(GTask* task, gpointer, gpointer data, GCancellable*) {
     auto& request = *static_cast<Request*>(data);
     request.response = request.program.page(request.path);
     g_task_return_boolean(task, TRUE);
 }
 
-void answer(GObject* source, GAsyncResult* result, gpointer) {
+void finish_request(GObject* source, GAsyncResult* result, gpointer) {
     auto& request = *static_cast<Request*>(g_task_get_task_data(G_TASK(result)));
     respond(WEBKIT_URI_SCHEME_REQUEST(source), std::move(request.response));
 }
 
 void serve(WebKitURISchemeRequest* request, gpointer program) {
-    const std::string_view address = webkit_uri_scheme_request_get_uri(request);
-    const bool own = address.starts_with(assets::origin);
-    const Object<GTask> task{g_task_new(request, nullptr, answer, nullptr)};
+    const std::string_view url = webkit_uri_scheme_request_get_uri(request);
+    const bool is_own = url.starts_with(assets::origin);
+    const Object<GTask> task{g_task_new(request, nullptr, finish_request, nullptr)};
     g_task_set_task_data(task.get(),
                          new Request{*static_cast<Program*>(program),
-                                     std::string{own ? address.substr(assets::origin.size()) : ""},
+                                     std::string{is_own ? url.substr(assets::origin.size()) : ""},
                                      {}},
                          [](gpointer data) { delete static_cast<Request*>(data); });
-    g_task_run_in_thread(task.get(), unpack);
+    g_task_run_in_thread(task.get(), load_response);
 }
 
 }  // namespace
@@ -52,7 +52,7 @@ void respond(WebKitURISchemeRequest* request, assets::Response response) {
     soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string{assets::origin}.c_str());
     if (!response.policy.empty())
         soup_message_headers_append(headers, "Content-Security-Policy", response.policy.c_str());
-    if (response.changes) soup_message_headers_append(headers, "Cache-Control", "no-store");
+    if (response.may_change) soup_message_headers_append(headers, "Cache-Control", "no-store");
     webkit_uri_scheme_response_set_http_headers(reply.get(), headers);
     webkit_uri_scheme_request_finish_with_response(request, reply.get());
 }

@@ -8,9 +8,9 @@
 #include "app/window/webkit/calls.h"
 #include "app/window/webkit/drops.h"
 #include "app/window/webkit/pages.h"
-#include "app/window/webkit/proof.h"
 #include "app/window/webkit/signals.h"
 #include "app/window/webkit/spelling.h"
+#include "app/window/webkit/user_verification.h"
 #include "app/window/webkit/videos.h"
 
 namespace window {
@@ -18,10 +18,10 @@ namespace {
 
 constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 
-constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
-constexpr guint longest_farewell_ms = 2000;
+constexpr int width = 1440, height = 960, min_width = 800, min_height = 600;
+constexpr guint close_timeout_ms = 2000;
 constexpr guint notice_seconds = 10;
-constexpr guint stuck_seconds = 5;
+constexpr guint unresponsive_seconds = 5;
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{
@@ -47,10 +47,10 @@ WebKitSettings* create_settings(const Settings& settings) {
 
 // Returns the text scale of the desktop, 1 by default.
 double text_scale() {
-    constexpr double usual = 96 * 1024;
+    constexpr double default_dpi = 96 * 1024;
     int dots = -1;  // dots per inch, times 1024
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dots, nullptr);
-    return dots > 0 ? std::clamp(dots / usual, 0.5, 3.0) : 1;
+    return dots > 0 ? std::clamp(dots / default_dpi, 0.5, 3.0) : 1;
 }
 
 // Returns the area available to the window. Subtracts an estimate for panel and title bar, which grow with
@@ -76,35 +76,36 @@ void prefer_dark(std::optional<bool> dark) {
         gtk_settings_reset_property(settings, name);
 }
 
-bool is_start_page(std::string_view address) {
-    return address.substr(0, address.find('#')) == std::string{assets::origin} + "/";
+bool is_start_page(std::string_view url) {
+    return url.substr(0, url.find('#')) == std::string{assets::origin} + "/";
 }
 
 // Permits only the app's own page; a command opens other links. Without this, a middle click on a link to a
 // file would replace the page.
-gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
+gboolean decide_navigation(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
     auto* action =
         webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
-    const bool own = is_start_page(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
-    if (own && type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
+    const bool is_own =
+        is_start_page(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
+    if (is_own && type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
     webkit_policy_decision_ignore(decision);
     return TRUE;
 }
 
 // Permits the microphone, which the page uses only while the user speaks to it. Everything else is denied,
 // such as the camera.
-gboolean answer_request(WebKitPermissionRequest* request) {
-    const bool listens =
+gboolean decide_permission(WebKitPermissionRequest* request) {
+    const bool is_microphone =
         WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request) &&
         !webkit_user_media_permission_is_for_video_device(WEBKIT_USER_MEDIA_PERMISSION_REQUEST(request));
-    (listens ? webkit_permission_request_allow : webkit_permission_request_deny)(request);
+    (is_microphone ? webkit_permission_request_allow : webkit_permission_request_deny)(request);
     return TRUE;
 }
 
 // Removes all items that neither edit text nor copy something. Returns TRUE if nothing is left, which hides
 // the menu.
-gboolean shorten_menu(WebKitContextMenu* menu, WebKitHitTestResult* place) {
+gboolean filter_context_menu(WebKitContextMenu* menu, WebKitHitTestResult* hit) {
     GList* items = g_list_copy(webkit_context_menu_get_items(menu));
     for (GList* link = items; link; link = link->next) {
         auto* item = WEBKIT_CONTEXT_MENU_ITEM(link->data);
@@ -119,7 +120,7 @@ gboolean shorten_menu(WebKitContextMenu* menu, WebKitHitTestResult* place) {
             case WEBKIT_CONTEXT_MENU_ACTION_COPY_IMAGE_TO_CLIPBOARD:
                 break;
             case WEBKIT_CONTEXT_MENU_ACTION_COPY_LINK_TO_CLIPBOARD:
-                if (!is_own_address(webkit_hit_test_result_get_link_uri(place))) break;
+                if (!is_app_url(webkit_hit_test_result_get_link_uri(hit))) break;
                 webkit_context_menu_remove(menu, item);
                 break;
             case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT:
@@ -171,30 +172,30 @@ void WebKitShell::create_view(const Settings& settings) {
                                          "website-policies", policies.get(), "is-controlled-by-automation",
                                          settings.automation, nullptr));
     answer_calls(content.get(), view_, program_, long_texts_);
-    follow_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
+    forward_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
 
-    on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide);
-    on<gboolean(WebKitPermissionRequest*)>(view_, "permission-request", answer_request);
+    on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide_navigation);
+    on<gboolean(WebKitPermissionRequest*)>(view_, "permission-request", decide_permission);
     on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
-        view_, "context-menu", [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* place) {
-            return shorten_menu(menu, place);
+        view_, "context-menu", [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* hit) {
+            return filter_context_menu(menu, hit);
         });
     on<void(WebKitJavascriptResult*)>(content.get(), "script-message-received::farewell",
-                                      [this](WebKitJavascriptResult*) { end(); });
+                                      [this](WebKitJavascriptResult*) { quit(); });
     webkit_user_content_manager_register_script_message_handler(content.get(), "farewell");
     on<void(WebKitJavascriptResult*)>(
         content.get(), "script-message-received::speak", [this](WebKitJavascriptResult* message) {
-            speak(Text{jsc_value_to_string(webkit_javascript_result_get_js_value(message))}.get());
+            announce(Text{jsc_value_to_string(webkit_javascript_result_get_js_value(message))}.get());
         });
     webkit_user_content_manager_register_script_message_handler(content.get(), "speak");
     on<void(WebKitLoadEvent)>(view_, "load-changed", [this](WebKitLoadEvent event) { load_changed(event); });
     on<void(WebKitWebProcessTerminationReason)>(view_, "web-process-terminated",
                                                 [this](WebKitWebProcessTerminationReason reason) {
                                                     if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
-                                                        page_failed(Program::crashed);
+                                                        handle_page_failure(Program::crashed);
                                                 });
     on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive",
-                          [this](GParamSpec*) { watch_stuck_page(); });
+                          [this](GParamSpec*) { watch_unresponsive_page(); });
     // The page sets a title such as "Work – Tavrel". For a separate workspace, its name replaces "Tavrel".
     on<void(GParamSpec*)>(view_, "notify::title", [this, name = settings.title](GParamSpec*) {
         constexpr std::string_view app = "Tavrel";
@@ -205,7 +206,7 @@ void WebKitShell::create_view(const Settings& settings) {
         set_title(title);
     });
     on<void(GParamSpec*)>(view_, "notify::theme-color",
-                          [this](GParamSpec*) { remember_background(view_, storage_); });
+                          [this](GParamSpec*) { save_background(view_, storage_); });
     if (settings.automation)
         on<void(WebKitAutomationSession*)>(
             context.get(), "automation-started", [this](WebKitAutomationSession* session) {
@@ -214,7 +215,7 @@ void WebKitShell::create_view(const Settings& settings) {
 }
 
 // Announces a change of the page to screen readers, since WebKit doesn't report it to them.
-void WebKitShell::speak(const std::string& text) {
+void WebKitShell::announce(const std::string& text) {
     AtkObject* const accessible = gtk_widget_get_accessible(GTK_WIDGET(window_));
     if (text.empty()) return;
     // Screen readers that support announcements are about as old as this signal, so it serves as the test.
@@ -223,8 +224,8 @@ void WebKitShell::speak(const std::string& text) {
     // Older screen readers read a notification when it appears. It must exist until they have asked for its
     // text.
     gpointer const label = g_object_ref_sink(gtk_label_new(nullptr));
-    const auto is_over = [](gpointer) -> gboolean { return G_SOURCE_REMOVE; };
-    g_timeout_add_seconds_full(G_PRIORITY_DEFAULT, notice_seconds, is_over, label, g_object_unref);
+    const auto remove_source = [](gpointer) -> gboolean { return G_SOURCE_REMOVE; };
+    g_timeout_add_seconds_full(G_PRIORITY_DEFAULT, notice_seconds, remove_source, label, g_object_unref);
     AtkObject* const notice = gtk_widget_get_accessible(GTK_WIDGET(label));
     atk_object_set_role(notice, ATK_ROLE_NOTIFICATION);
     atk_object_set_name(notice, text.c_str());
@@ -245,10 +246,10 @@ void WebKitShell::create_window(const Settings& settings) {
     if (is_maximized) gtk_window_maximize(window_);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
-        ask_to_close([] {});
+        request_close([] {});
         return TRUE;
     });
-    follow_text_scale();
+    sync_min_size();
     on<void(GParamSpec*)>(window_, "notify::is-active", [this](GParamSpec*) {
         const bool is_active = gtk_window_is_active(window_);
         if (!is_active) remember_size();
@@ -270,17 +271,17 @@ void WebKitShell::remember_size() {
 
 // Sets the minimum size of the window. It grows with the text scale of the desktop, as the page does. It is
 // only a hint: if the page required a size, tiling desktops would cut it off.
-void WebKitShell::follow_text_scale() {
-    const auto follow = [this](GParamSpec*) {
+void WebKitShell::sync_min_size() {
+    const auto update = [this](GParamSpec*) {
         const double scale = text_scale();
         const GdkRectangle screen = usable_screen();
-        GdkGeometry least{};
-        least.min_width = std::min(static_cast<int>(least_width * scale), screen.width);
-        least.min_height = std::min(static_cast<int>(least_height * scale), screen.height);
-        gtk_window_set_geometry_hints(window_, nullptr, &least, GDK_HINT_MIN_SIZE);
+        GdkGeometry geometry{};
+        geometry.min_width = std::min(static_cast<int>(min_width * scale), screen.width);
+        geometry.min_height = std::min(static_cast<int>(min_height * scale), screen.height);
+        gtk_window_set_geometry_hints(window_, nullptr, &geometry, GDK_HINT_MIN_SIZE);
     };
-    follow(nullptr);
-    on<void(GParamSpec*)>(gtk_settings_get_default(), "notify::gtk-xft-dpi", follow);
+    update(nullptr);
+    on<void(GParamSpec*)>(gtk_settings_get_default(), "notify::gtk-xft-dpi", update);
 }
 
 WebKitShell::~WebKitShell() {
@@ -293,13 +294,13 @@ void WebKitShell::run() {
 
 // Closes the window unless the page has a reason to stay open, about which it asks the user. A page that
 // doesn't respond is closed.
-void WebKitShell::ask_to_close(std::function<void()> closes) {
-    if (patience_) return;
-    closes_ = std::move(closes);
-    patience_ = g_timeout_add(
-        longest_farewell_ms,
+void WebKitShell::request_close(std::function<void()> on_close) {
+    if (close_timer_) return;
+    on_close_ = std::move(on_close);
+    close_timer_ = g_timeout_add(
+        close_timeout_ms,
         [](gpointer self) -> gboolean {
-            static_cast<WebKitShell*>(self)->answered(true);
+            static_cast<WebKitShell*>(self)->handle_close_reply(true);
             return G_SOURCE_REMOVE;
         },
         this);
@@ -310,17 +311,17 @@ void WebKitShell::ask_to_close(std::function<void()> closes) {
             const Object<JSCValue> may_close{webkit_web_view_call_async_javascript_function_finish(
                 WEBKIT_WEB_VIEW(view), result, nullptr)};
             auto* const shell = static_cast<WebKitShell*>(self);
-            if (!shell->patience_) return;
-            g_source_remove(shell->patience_);
-            shell->answered(!may_close || jsc_value_to_boolean(may_close.get()));
+            if (!shell->close_timer_) return;
+            g_source_remove(shell->close_timer_);
+            shell->handle_close_reply(!may_close || jsc_value_to_boolean(may_close.get()));
         },
         this);
 }
 
-void WebKitShell::answered(bool may_close) {
-    patience_ = 0;
+void WebKitShell::handle_close_reply(bool may_close) {
+    close_timer_ = 0;
     if (!may_close) return;
-    closes_();
+    on_close_();
     close();
 }
 
@@ -333,15 +334,15 @@ void WebKitShell::close() {
         webkit_web_view_call_async_javascript_function(view_, step, -1, nullptr, nullptr, nullptr, nullptr,
                                                        nullptr, nullptr);
     g_timeout_add(
-        longest_farewell_ms,
+        close_timeout_ms,
         [](gpointer self) -> gboolean {
-            static_cast<WebKitShell*>(self)->end();
+            static_cast<WebKitShell*>(self)->quit();
             return G_SOURCE_REMOVE;
         },
         this);
 }
 
-void WebKitShell::end() {
+void WebKitShell::quit() {
     remember_size();
     closed_ = true;
     if (gtk_main_level() > 0) gtk_main_quit();
@@ -372,7 +373,7 @@ bool WebKitShell::bring_to_front(const std::string& token) {
 
 // Returns a token with which another program may take the focus, as Wayland requires. Empty under X11, which
 // needs none and would show a busy pointer.
-std::string WebKitShell::permission_to_focus() {
+std::string WebKitShell::create_activation_token() {
     GdkDisplay* const display = gdk_display_get_default();
     if (std::string_view{G_OBJECT_TYPE_NAME(display)} != "GdkWaylandDisplay") return {};
     const Object<GdkAppLaunchContext> context{gdk_display_get_app_launch_context(display)};
@@ -388,7 +389,7 @@ void WebKitShell::set_title(const std::string& title) {
 }
 
 void WebKitShell::reload() {
-    events_.wait();
+    events_.pause();
     webkit_web_view_reload(view_);
 }
 
@@ -396,18 +397,18 @@ void WebKitShell::notify(const std::string& title, const std::string& body) {
     desktop_.notify(title, body);
 }
 
-void WebKitShell::choose(const platform::FileDialog& dialog, Chosen chosen) {
-    dialogs_.open(window_, dialog, std::move(chosen));
+void WebKitShell::choose(const platform::FileDialog& dialog, OnChosen on_chosen) {
+    dialogs_.open(window_, dialog, std::move(on_chosen));
 }
 
-void WebKitShell::ask_for_proof(const std::string& title, const std::string& language, Proved proved) {
-    window::ask_for_proof(window_, title, language, std::move(proved));
+void WebKitShell::verify_user(const std::string& title, const std::string& language, OnVerified on_verified) {
+    window::verify_user(window_, title, language, std::move(on_verified));
 }
 
 void WebKitShell::load_changed(WebKitLoadEvent event) {
-    if (event == WEBKIT_LOAD_STARTED) long_texts_.forget();
-    if (event != WEBKIT_LOAD_FINISHED) return events_.wait();
-    events_.start(view_);
+    if (event == WEBKIT_LOAD_STARTED) long_texts_.clear();
+    if (event != WEBKIT_LOAD_FINISHED) return events_.pause();
+    events_.resume(view_);
     program_.page_loaded();
     if (!gtk_window_get_icon(window_)) set_icon(window_, program_);
 }
@@ -415,21 +416,22 @@ void WebKitShell::load_changed(WebKitLoadEvent event) {
 // Reloads a page that stays unresponsive. WebKit also reports a page as unresponsive while it waits for this
 // process, which a screen reader can delay at each key. So the page gets some time, and its pending messages
 // are handled first.
-void WebKitShell::watch_stuck_page() {
-    if (stuck_) g_source_remove(stuck_);
-    stuck_ = 0;
+void WebKitShell::watch_unresponsive_page() {
+    if (unresponsive_timer_) g_source_remove(unresponsive_timer_);
+    unresponsive_timer_ = 0;
     if (webkit_web_view_get_is_web_process_responsive(view_)) return;
-    const auto give_up = [](gpointer self) -> gboolean {
+    const auto on_timeout = [](gpointer self) -> gboolean {
         auto* const shell = static_cast<WebKitShell*>(self);
-        shell->stuck_ = 0;
-        shell->page_failed(Program::hangs);
+        shell->unresponsive_timer_ = 0;
+        shell->handle_page_failure(Program::hangs);
         return G_SOURCE_REMOVE;
     };
-    stuck_ = g_timeout_add_seconds_full(G_PRIORITY_LOW, stuck_seconds, give_up, this, nullptr);
+    unresponsive_timer_ =
+        g_timeout_add_seconds_full(G_PRIORITY_LOW, unresponsive_seconds, on_timeout, this, nullptr);
 }
 
-void WebKitShell::page_failed(Program::Failure failure) {
-    events_.wait();
+void WebKitShell::handle_page_failure(Program::Failure failure) {
+    events_.pause();
     if (!program_.may_reload(failure)) return;
     // A page that hangs would not react to a reload.
     if (failure == Program::hangs) webkit_web_view_terminate_web_process(view_);

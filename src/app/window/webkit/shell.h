@@ -4,9 +4,9 @@
 #include <webkit2/webkit2.h>
 
 #include "app/window/shell.h"
-#include "app/window/webkit/desktop.h"
-#include "app/window/webkit/dialogs.h"
-#include "app/window/webkit/events.h"
+#include "app/window/webkit/desktop_bus.h"
+#include "app/window/webkit/event_batcher.h"
+#include "app/window/webkit/file_dialogs.h"
 #include "app/window/webkit/long_texts.h"
 
 namespace window {
@@ -20,27 +20,27 @@ class WebKitShell final : public Shell {
     void wake() override;
     void emit(std::string detail) override { events_.add(std::move(detail)); }
     bool bring_to_front(const std::string& token) override;
-    std::string permission_to_focus() override;
+    std::string create_activation_token() override;
     void set_title(const std::string& title) override;
     void reload() override;
     void close() override;
-    void ask_to_close(std::function<void()> closes) override;
+    void request_close(std::function<void()> on_close) override;
     void notify(const std::string& title, const std::string& body) override;
-    void choose(const platform::FileDialog& dialog, Chosen chosen) override;
-    void ask_for_proof(const std::string& title, const std::string& language, Proved proved) override;
+    void choose(const platform::FileDialog& dialog, OnChosen on_chosen) override;
+    void verify_user(const std::string& title, const std::string& language, OnVerified on_verified) override;
 
   private:
     void create_view(const Settings& settings);
     void create_window(const Settings& settings);
     std::filesystem::path size_file() const { return storage_ / "size"; }
     void remember_size();
-    void follow_text_scale();
-    void speak(const std::string& text);
-    void answered(bool may_close);
+    void sync_min_size();
+    void announce(const std::string& text);
+    void handle_close_reply(bool may_close);
     void load_changed(WebKitLoadEvent event);
-    void watch_stuck_page();
-    void page_failed(Program::Failure failure);
-    void end();
+    void watch_unresponsive_page();
+    void handle_page_failure(Program::Failure failure);
+    void quit();
 
     Program& program_;
     std::filesystem::path storage_;
@@ -48,12 +48,12 @@ class WebKitShell final : public Shell {
     int width_ = 0, height_ = 0;  // while it isn't maximized
     WebKitWebView* view_ = nullptr;
     LongTexts long_texts_;
-    Events events_;
-    Dialogs dialogs_;
-    Desktop desktop_;
-    guint patience_ = 0;  // timer: the page was asked whether the window may close
-    guint stuck_ = 0;     // timer: the page doesn't respond
-    std::function<void()> closes_;
+    EventBatcher events_;
+    FileDialogs dialogs_;
+    DesktopBus desktop_;
+    guint close_timer_ = 0;         // timer: the page was asked whether the window may close
+    guint unresponsive_timer_ = 0;  // timer: the page doesn't respond
+    std::function<void()> on_close_;
     bool closing_ = false;
     bool closed_ = false;
 };

@@ -12,26 +12,27 @@ using Names = std::vector<std::string>;
 // Adds the country to a language such as "de", since dictionary names include one: the country of the user's
 // locale, otherwise the language's country of origin.
 std::string with_country(const std::string& language, const Names& names) {
-    const auto own = std::ranges::find_if(
+    const auto user_locale = std::ranges::find_if(
         names, [&](const std::string& name) { return name.starts_with(language + '_'); });
-    if (own != names.end()) return *own;
+    if (user_locale != names.end()) return *user_locale;
     if (language == "cs") return "cs_CZ";
     if (language == "en") return "en_US";
     return language + '_' + std::string{g_ascii_toupper(language[0]), g_ascii_toupper(language[1])};
 }
 
-Names own_dictionaries() {
+Names user_dictionaries() {
     const std::string locale = std::setlocale(LC_CTYPE, nullptr);
     Names names{locale.substr(0, locale.find_first_of(".@"))};
     for (const char* const* name = g_get_language_names(); *name; ++name)
         if (!std::strpbrk(*name, ".@")) names.emplace_back(*name);
     std::erase_if(names, [](const std::string& name) { return name == "C" || name == "POSIX"; });
-    Names whole;  // without duplicates, which would repeat each suggestion
+    Names unique_names;  // without duplicates, which would repeat each suggestion
     for (const std::string& name : names) {
         const std::string dictionary = name.size() == 2 ? with_country(name, names) : name;
-        if (std::ranges::find(whole, dictionary) == whole.end()) whole.push_back(dictionary);
+        if (std::ranges::find(unique_names, dictionary) == unique_names.end())
+            unique_names.push_back(dictionary);
     }
-    return whole;
+    return unique_names;
 }
 
 void set_dictionaries(WebKitWebContext* context, const Names& names) {
@@ -51,7 +52,7 @@ bool has_dictionary(WebKitWebContext* context, const Names& names) {
 }  // namespace
 
 void check_spelling(WebKitWebContext* context) {
-    Names names = own_dictionaries();
+    Names names = user_dictionaries();
     if (!names.empty() && !has_dictionary(context, names)) return;
     const auto is_english = [](const std::string& name) { return name.starts_with("en"); };
     if (std::ranges::none_of(names, is_english)) names.emplace_back("en_US");  // many users write both

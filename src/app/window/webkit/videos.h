@@ -7,6 +7,6 @@
 namespace window {
 
 // Lets pages load videos through the proxy, and tells them how the addresses of videos begin.
-void serve_videos(WebKitWebContext* context, WebKitUserContentManager* content, const Videos& videos);
+void serve_videos(WebKitWebContext* context, WebKitUserContentManager* content, const VideoSource& videos);
 
 }  // namespace window

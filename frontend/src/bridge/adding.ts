@@ -1,9 +1,0 @@
-let adding = 0;
-
-/** Whether dropped content is still being added to a board or the library. */
-export const isAdding = () => adding > 0;
-
-export async function untilAdded(work: () => Promise<void>): Promise<void> {
-  adding++;
-  await work().finally(() => adding--);
-}

@@ -1,2 +1,0 @@
-/** Moves the focus to the text field of the open chat. */
-export const writeOn = () => document.querySelector<HTMLElement>("main [data-conversation] ~ footer textarea")?.focus();
