@@ -12,7 +12,7 @@ int main(int count, char** arguments) {
     std::filesystem::create_directories(work);
     const programs::PreparedPolicy prepared = programs::prepare_policy(folder, work, {"true"});
     programs::Runner runner{prepared.policy};
-    const std::string bubblewrap = prepared.policy.runner;
+    const std::string bubblewrap = prepared.policy.bubblewrap;
 
     std::vector<double> plain;
     std::vector<double> confined;

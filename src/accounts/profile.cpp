@@ -44,13 +44,13 @@ bool is_on_this_computer(const net::Url& url) {
 }
 
 // Whether the user enters the address of the service.
-bool has_own_address(std::string_view provider) {
+bool has_custom_endpoint(std::string_view provider) {
     return provider == "local" || provider == "custom";
 }
 
 std::string service_address(const Json& account) {
     const std::string_view provider = base::text(account, "provider");
-    if (!has_own_address(provider)) {
+    if (!has_custom_endpoint(provider)) {
         for (const auto& service : services)
             if (service.provider == provider)
                 return std::string{net::service_origin(provider)} + service.path;
@@ -86,7 +86,7 @@ bool is_provider(std::string_view name) {
     const auto has_it = [&](const Method& one) {
         return one.provider == name || (one.agent && one.provider.empty() && one.name == name);
     };
-    return has_own_address(name) || std::ranges::any_of(methods(), has_it) ||
+    return has_custom_endpoint(name) || std::ranges::any_of(methods(), has_it) ||
            std::ranges::any_of(services, [&](const auto& service) { return service.provider == name; });
 }
 

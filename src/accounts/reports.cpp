@@ -10,7 +10,7 @@ namespace accounts {
 
 namespace {
 
-Json read_usage_limit_windows(const Json& buckets, std::string_view name) {
+Json read_usage_limit_window(const Json& buckets, std::string_view name) {
     if (!buckets.is_array()) return nullptr;
     for (const Json& bucket : buckets) {
         if (!base::text_equals(bucket, "window", name)) continue;
@@ -61,8 +61,8 @@ Json read_quota_group_limits(const Json& groups) {
         limits.push_back({{"id", shown},
                           {"name", shown},
                           {"plan", nullptr},
-                          {"primary", read_usage_limit_windows(buckets, "5h")},
-                          {"secondary", read_usage_limit_windows(buckets, "weekly")},
+                          {"primary", read_usage_limit_window(buckets, "5h")},
+                          {"secondary", read_usage_limit_window(buckets, "weekly")},
                           {"reached", nullptr}});
     }
     return limits;

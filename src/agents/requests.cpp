@@ -56,20 +56,20 @@ Json new_progress_row(std::string_view task) {
     return {{"id", progress_row_id(task)}, {"kind", "agent-requests"}};
 }
 
-// A run that has ended, with the name of its agent.
-struct Requester {
+// The agent of a run that has ended.
+struct RunAgent {
     store::Profile& profile;
     runs::Queue& queue;
     Json& task;
     std::string language = {};
     std::string name = {};
 
-    std::string_view id() const { return base::text(task, "id"); }
+    std::string_view run_id() const { return base::text(task, "id"); }
     std::string localize(const char* text, const std::vector<std::string>& names = {}) const {
         return base::localize_text(language, text, names);
     }
-    // Identifies the sender to the other agent and in its chat.
-    Json sender() const {
+    // Identifies this agent to the other one and in its chat.
+    Json to_json() const {
         return {{"runId", base::member(task, "id")},
                 {"agentId", base::member(task, "agentId")},
                 {"conversationId", base::member(task, "conversationId")},
@@ -77,7 +77,7 @@ struct Requester {
     }
 };
 
-Requester load_requester(store::Profile& profile, runs::Queue& queue, Json& task) {
+RunAgent load_run_agent(store::Profile& profile, runs::Queue& queue, Json& task) {
     const auto db = profile.workspace.lock();
     const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
     const std::string name = base::sanitize_input(agent ? base::text(*agent, "name") : "", 120);
@@ -104,13 +104,13 @@ bool can_handle(const RequestHandler& handler, const Json& request) {
     return std::ranges::count(handler.kinds, base::text(request, "kind")) > 0;
 }
 
-void handle_data_requests(Requester& requester, const std::vector<Json>& requests, Json& progress) {
+void handle_data_requests(RunAgent& agent, const std::vector<Json>& requests, Json& progress) {
     if (base::flag(progress, "kept")) return;
     std::vector<std::pair<std::string, std::string>> notifications;
     {
-        const auto db = requester.profile.workspace.lock();
+        const auto db = agent.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_requests"};
-        EndedRun run{*db, requester.task, requester.language, requester.name};
+        EndedRun run{*db, agent.task, agent.language, agent.name};
         std::size_t omitted = 0;
         for (const RequestHandler& handler : handlers) {
             std::vector<Json> own_requests;
@@ -124,20 +124,20 @@ void handle_data_requests(Requester& requester, const std::vector<Json>& request
             if (!own_requests.empty()) handler.handle(run, own_requests);
         }
         if (omitted > 0) run.post_note("left-out", {std::to_string(omitted)});
-        requester.task.update(run.changes);
+        agent.task.update(run.changes);
         // The task list shows changed tasks, so `todosUpdated` alone is not worth saving.
         const bool has_visible_changes = run.changes.size() > run.changes.count("todosUpdated");
         if (has_visible_changes)
-            change_task(*db, requester.id(), [&](Json& task) { task.update(run.changes); });
+            change_task(*db, agent.run_id(), [&](Json& task) { task.update(run.changes); });
         progress["kept"] = true;
         store::save_record(*db, Table::settings, progress);
         savepoint.release();
         notifications = std::move(run.notifications);
     }
     for (const auto& [title, body] : notifications) {
-        runs::notify(requester.profile, title, body,
-                     {{"conversationId", base::member(requester.task, "conversationId")},
-                      {"agentId", base::member(requester.task, "agentId")}});
+        runs::notify(agent.profile, title, body,
+                     {{"conversationId", base::member(agent.task, "conversationId")},
+                      {"agentId", base::member(agent.task, "agentId")}});
     }
 }
 
@@ -162,24 +162,24 @@ std::int64_t next_depth(const Json& task) {
     return depth.is_number_integer() && depth >= 0 ? depth.get<std::int64_t>() + 1 : 1;
 }
 
-Message read_message(const Requester& requester, const Json& request) {
-    Message message{.to = find_agent(requester.profile, request),
-                    .text = requester.localize("agent-writes", {requester.name}) + "\n\n" +
+Message read_message(const RunAgent& agent, const Json& request) {
+    Message message{.to = find_agent(agent.profile, request),
+                    .text = agent.localize("agent-writes", {agent.name}) + "\n\n" +
                             std::string{base::text(request, "message")},
-                    .language_text = runs::language_text(requester.task),
-                    .depth = next_depth(requester.task),
-                    .from = requester.sender()};
+                    .language_text = runs::language_text(agent.task),
+                    .depth = next_depth(agent.task),
+                    .from = agent.to_json()};
     if (const auto path = base::optional_text(request, "file")) {
-        const fs::path file = check_sent_file(requester.profile.folder, requester.task, *path);
+        const fs::path file = check_sent_file(agent.profile.folder, agent.task, *path);
         message.text +=
-            "\n\n" + requester.localize("agent-file", {base::to_single_line(file.filename().string())});
+            "\n\n" + agent.localize("agent-file", {base::to_single_line(file.filename().string())});
         message.files.push_back(file);
     }
     return message;
 }
 
 // Adds the message to the record of the run that asked, so that its chat shows the recipient and the result.
-void record_sent_message(Connection& db, Requester& requester, const Json& request, const Json& asked_task) {
+void record_sent_message(Connection& db, RunAgent& agent, const Json& request, const Json& asked_task) {
     const Json entry{{"taskId", base::member(asked_task, "id")},
                      {"conversationId", base::member(asked_task, "conversationId")},
                      {"agentId", base::member(asked_task, "agentId")},
@@ -190,22 +190,21 @@ void record_sent_message(Connection& db, Requester& requester, const Json& reque
         if (!base::member(task, "askedAgents").is_array()) task["askedAgents"] = Json::array();
         task["askedAgents"].push_back(entry);
     };
-    add(requester.task);
-    change_task(db, requester.id(), add);
+    add(agent.task);
+    change_task(db, agent.run_id(), add);
     store::save_record(db, Table::settings, new_progress_row(base::text(asked_task, "id")));
 }
 
-void report_undelivered(Requester& requester, const Json& request, const char* text, const std::string& why,
+void report_undelivered(RunAgent& agent, const Json& request, const char* text, const std::string& why,
                         const Json& progress) {
-    const auto db = requester.profile.workspace.lock();
+    const auto db = agent.profile.workspace.lock();
     store::Savepoint savepoint{*db, "agent_message_refused"};
-    runs::post_note(*db, requester.task,
-                    requester.localize(text, {std::string{base::text(request, "agent")}, why}));
+    runs::post_note(*db, agent.task, agent.localize(text, {std::string{base::text(request, "agent")}, why}));
     store::save_record(*db, Table::settings, progress);
     savepoint.release();
 }
 
-void send_messages(Requester& requester, std::vector<Json> requests, Json& progress) {
+void send_messages(RunAgent& agent, std::vector<Json> requests, Json& progress) {
     std::erase_if(requests, [](const Json& request) { return !base::text_equals(request, "kind", "ask"); });
     if (requests.size() > max_messages + max_reported_messages)
         requests.resize(max_messages + max_reported_messages);
@@ -213,123 +212,121 @@ void send_messages(Requester& requester, std::vector<Json> requests, Json& progr
         const Json& request = requests[i];
         progress["sent"] = i + 1;
         if (i >= max_messages) {
-            report_undelivered(requester, request, "ask-limit", std::to_string(max_messages), progress);
+            report_undelivered(agent, request, "ask-limit", std::to_string(max_messages), progress);
             continue;
         }
         std::string created_task;  // id of the new run, which can still fail because of its files
         try {
-            send(requester.profile, requester.queue, read_message(requester, request),
+            send(agent.profile, agent.queue, read_message(agent, request),
                  [&](Connection& db, const Json& asked_task) {
-                     record_sent_message(db, requester, request, asked_task);
+                     record_sent_message(db, agent, request, asked_task);
                      store::save_record(db, Table::settings, progress);
                      created_task = base::text(asked_task, "id");
                  });
         } catch (const Failure& failure) {
             if (!created_task.empty())  // no agent waits for its answer
-                store::delete_record(*requester.profile.workspace.lock(), Table::settings,
+                store::delete_record(*agent.profile.workspace.lock(), Table::settings,
                                      progress_row_id(created_task));
             const bool is_connected = failure.kind != accounts::signed_out;
-            report_undelivered(requester, request, is_connected ? "ask-failed" : "ask-not-connected",
+            report_undelivered(agent, request, is_connected ? "ask-failed" : "ask-not-connected",
                                failure.what(), progress);
         }
     }
 }
 
-void process_requests(Requester& requester) {
-    const fs::path folder = agent_tools::request_folder(requester.profile.folder, requester.id());
+void process_requests(RunAgent& agent) {
+    const fs::path folder = agent_tools::request_folder(agent.profile.folder, agent.run_id());
     // Summaries, reviews and similar runs have no tools for requests.
-    if (!base::text_equals(requester.task, "status", "cancelled") &&
-        store::purpose_of(requester.task).may_continue) {
+    if (!base::text_equals(agent.task, "status", "cancelled") && store::purpose_of(agent.task).may_continue) {
         const std::vector<Json> requests = agent_tools::read_requests(folder);
         if (!requests.empty()) {
-            Json progress = progress_of(requester.profile, requester.id());
-            handle_data_requests(requester, requests, progress);
-            send_messages(requester, requests, progress);
+            Json progress = progress_of(agent.profile, agent.run_id());
+            handle_data_requests(agent, requests, progress);
+            send_messages(agent, requests, progress);
         }
     }
     base::remove_recursively(folder);
     // The row is deleted last: if part of the folder is left, its requests would be carried out again.
-    if (!fs::exists(folder) && !base::member(requester.task, "askedBy").is_object())
-        store::delete_record(*requester.profile.workspace.lock(), Table::settings,
-                             progress_row_id(requester.id()));
+    if (!fs::exists(folder) && !base::member(agent.task, "askedBy").is_object())
+        store::delete_record(*agent.profile.workspace.lock(), Table::settings,
+                             progress_row_id(agent.run_id()));
 }
 
 // Returns the failure in the user's language, because the page doesn't translate text inside a message.
-std::string localized_error(const Requester& requester) {
-    const auto failure = base::optional_text(requester.task, "error");
-    if (!failure) return requester.localize("run-failed");
+std::string localized_error(const RunAgent& agent) {
+    const auto failure = base::optional_text(agent.task, "error");
+    if (!failure) return agent.localize("run-failed");
     return runs::classify_failure(*failure).kind == "other"
                ? *failure
-               : runs::localized_failure(requester.language, *failure);
+               : runs::localized_failure(agent.language, *failure);
 }
 
-std::string answer_text(const Requester& requester) {
-    if (base::text_equals(requester.task, "status", "completed")) {
-        std::string heading = requester.localize("agent-answered", {requester.name}) + "\n\n";
+std::string answer_text(const RunAgent& agent) {
+    if (base::text_equals(agent.task, "status", "completed")) {
+        std::string heading = agent.localize("agent-answered", {agent.name}) + "\n\n";
         const std::string answer = runs::prepend_earlier_parts(
-            requester.task, runs::remove_continuation_markers(base::text(requester.task, "output")),
-            runs::task_loader(*requester.profile.workspace.lock()));
+            agent.task, runs::remove_continuation_markers(base::text(agent.task, "output")),
+            runs::task_loader(*agent.profile.workspace.lock()));
         const bool fits = heading.size() + answer.size() <= max_text_bytes;
-        return heading.append(fits ? answer : runs::shown_answer(requester.task));
+        return heading.append(fits ? answer : runs::shown_answer(agent.task));
     }
-    return requester.localize("agent-no-answer", {requester.name, localized_error(requester)});
+    return agent.localize("agent-no-answer", {agent.name, localized_error(agent)});
 }
 
 // Sends the answer to the agent that asked. If that fails, posts it in that agent's chat for the user.
-void answer(Requester& requester) {
-    const Json& asked_by = base::member(requester.task, "askedBy");
-    const std::string row = progress_row_id(requester.id());
-    const std::string text = answer_text(requester);
+void answer(RunAgent& agent) {
+    const Json& asked_by = base::member(agent.task, "askedBy");
+    const std::string row = progress_row_id(agent.run_id());
+    const std::string text = answer_text(agent);
     try {
-        send(requester.profile, requester.queue,
+        send(agent.profile, agent.queue,
              {.to = std::string{base::text(asked_by, "agentId")},
               .conversation = std::string{base::text(asked_by, "conversationId")},
               .text = text,
-              .language_text = runs::language_text(requester.task),
-              .depth = next_depth(requester.task),
-              .from = requester.sender(),
+              .language_text = runs::language_text(agent.task),
+              .depth = next_depth(agent.task),
+              .from = agent.to_json(),
               .asking_run = std::string{base::text(asked_by, "runId")}},
              [&](Connection& db, const Json&) { store::delete_record(db, Table::settings, row); });
     } catch (const Failure& failure) {
-        Json metadata{{"answeredBy", requester.sender()}};
-        store::mark_if_private(metadata, requester.task);
-        const auto db = requester.profile.workspace.lock();
+        Json metadata{{"answeredBy", agent.to_json()}};
+        store::mark_if_private(metadata, agent.task);
+        const auto db = agent.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_answer_refused"};
         runs::post_note(*db,
                         {{"conversationId", base::member(asked_by, "conversationId")},
-                         {"id", base::member(requester.task, "id")},
-                         {"model", base::member(requester.task, "model")}},
-                        text + "\n\n(" + explain_delivery_failure(requester.language, failure) + ")",
-                        metadata);
+                         {"id", base::member(agent.task, "id")},
+                         {"model", base::member(agent.task, "model")}},
+                        text + "\n\n(" + explain_delivery_failure(agent.language, failure) + ")", metadata);
         store::delete_record(*db, Table::settings, row);
         savepoint.release();
     }
 }
 
 // Lets the run that continues the work give the answer.
-void defer_answer(Requester& requester, const std::string& next) {
-    const auto db = requester.profile.workspace.lock();
+void defer_answer(RunAgent& agent, const std::string& next) {
+    const auto db = agent.profile.workspace.lock();
     store::Savepoint savepoint{*db, "agent_answer_later"};
-    store::delete_record(*db, Table::settings, progress_row_id(requester.id()));
+    store::delete_record(*db, Table::settings, progress_row_id(agent.run_id()));
     store::save_record(*db, Table::settings, new_progress_row(next));
-    const Json& asked_by = base::member(requester.task, "askedBy");
+    const Json& asked_by = base::member(agent.task, "askedBy");
     change_task(*db, base::text(asked_by, "runId"), [&](Json& task) {
         if (!base::member(task, "askedAgents").is_array()) return;
         for (Json& entry : task["askedAgents"]) {
-            if (base::text_equals(entry, "taskId", requester.id())) entry["taskId"] = next;
+            if (base::text_equals(entry, "taskId", agent.run_id())) entry["taskId"] = next;
         }
     });
     savepoint.release();
 }
 
 // Answers the agent that asked for the run, if any. A run that the user refused or stopped gives no answer.
-void answer_if_asked(Requester& requester, const std::string& next = {}) {
-    if (!base::member(requester.task, "askedBy").is_object()) return;
-    const std::string_view status = base::text(requester.task, "status");
+void answer_if_asked(RunAgent& agent, const std::string& next = {}) {
+    if (!base::member(agent.task, "askedBy").is_object()) return;
+    const std::string_view status = base::text(agent.task, "status");
     if (status == "cancelled" || status == "rejected")
-        return store::delete_record(*requester.profile.workspace.lock(), Table::settings,
-                                    progress_row_id(requester.id()));
-    next.empty() ? answer(requester) : defer_answer(requester, next);
+        return store::delete_record(*agent.profile.workspace.lock(), Table::settings,
+                                    progress_row_id(agent.run_id()));
+    next.empty() ? answer(agent) : defer_answer(agent, next);
 }
 
 // Whether the run was interrupted by the end of the app. The next start continues it.
@@ -372,9 +369,9 @@ void finish_interrupted_run(store::Profile& profile, runs::Queue& queue, const s
             store::save_record(*db, Table::tasks, task);
         }
     }
-    Requester requester = load_requester(profile, queue, task);
-    process_requests(requester);
-    if (row) answer_if_asked(requester);  // without a row, the answer was already sent
+    RunAgent agent = load_run_agent(profile, queue, task);
+    process_requests(agent);
+    if (row) answer_if_asked(agent);  // without a row, the answer was already sent
     profile.events("quarn:task-progress", {{"id", id}, {"status", base::member(task, "status")}});
 }
 
@@ -390,14 +387,14 @@ void set_request_handlers(std::vector<RequestHandler> all) {
 
 void handle_requests(runs::FinishedRun& run) {
     if (was_interrupted(run.task)) return;
-    Requester requester = load_requester(run.profile, run.queue, run.task);
-    process_requests(requester);
+    RunAgent agent = load_run_agent(run.profile, run.queue, run.task);
+    process_requests(agent);
 }
 
 void answer_asking_agent(runs::FinishedRun& run) {
     if (was_interrupted(run.task) || !base::member(run.task, "askedBy").is_object()) return;
-    Requester requester = load_requester(run.profile, run.queue, run.task);
-    answer_if_asked(requester, run.next_run);
+    RunAgent agent = load_run_agent(run.profile, run.queue, run.task);
+    answer_if_asked(agent, run.next_run);
 }
 
 std::function<void(const std::stop_token&)> finish_interrupted_requests(store::Profile& profile,

@@ -26,7 +26,7 @@ Json overview_of(const Json& calendar, const std::stop_token& stop) {
 
 }  // namespace
 
-std::vector<store::Record> first_live_calendar_connections(store::Connection& db, std::size_t max_count) {
+std::vector<store::Record> load_connected_calendars(store::Connection& db, std::size_t max_count) {
     std::vector<store::Record> calendars =
         store::find_records(db, store::Table::settings, {.id_prefix = "calendar:"});
     std::erase_if(calendars, [](const store::Record& row) { return base::flag(*row, "removed"); });

@@ -10,7 +10,7 @@
 namespace calendar {
 
 // Returns calendars in the order in which they were connected, without removed ones.
-std::vector<store::Record> first_live_calendar_connections(
+std::vector<store::Record> load_connected_calendars(
     store::Connection& db, std::size_t max_count = std::numeric_limits<std::size_t>::max());
 
 // For the user: {calendars: [{id, name, events, error}]} for the next two weeks. `error` is true if the

@@ -12,21 +12,21 @@ namespace {
 
 const ReadOptions any_size{.longest_side = std::numeric_limits<int>::max(), .max_bytes = 512 << 20};
 
-int rounded(double length) {
+int to_pixels(double length) {
     return std::max(1, static_cast<int>(length));
 }
 
 // Returns the size of the photo after cutting it to a valid shape.
 Size cropped_size(Size photo, const Bounds& bounds) {
     Size part = photo;
-    if (bounds.tallest > 0) part.height = std::min(part.height, rounded(photo.width * bounds.tallest));
-    if (bounds.widest > 0) part.width = std::min(part.width, rounded(photo.height * bounds.widest));
+    if (bounds.tallest > 0) part.height = std::min(part.height, to_pixels(photo.width * bounds.tallest));
+    if (bounds.widest > 0) part.width = std::min(part.width, to_pixels(photo.height * bounds.widest));
     return part;
 }
 
 std::string write_scaled(std::string_view file, Size part, double scale) {
     constexpr int quality = 90;
-    const Size size{rounded(part.width * scale), rounded(part.height * scale)};
+    const Size size{to_pixels(part.width * scale), to_pixels(part.height * scale)};
     const auto choose = [&](Size photo) {
         return std::vector{Cut{(photo.width - part.width) / 2, (photo.height - part.height) / 2, part, size}};
     };

@@ -34,8 +34,8 @@ struct RepositoryMarkers {
 
 class Walk {
   public:
-    // Either records everything in `all`, or calls `visit` for the repositories that are not in `known`.
-    explicit Walk(FolderScan& all) : all_(&all) {}
+    // Either records everything in `scan`, or calls `visit` for the repositories that are not in `known`.
+    explicit Walk(FolderScan& scan) : scan_(&scan) {}
     Walk(const std::set<Identity>& known, const RepositoryVisitor& visit) : known_(&known), visit_(&visit) {}
 
     void run(int top) {
@@ -98,11 +98,11 @@ class Walk {
         }
         const bool is_top = levels_.size() == 1;
         level.is_repository = !is_top && (level.name == ".git" || markers.is_repository());
-        if (!all_ || !level.is_repository) return;
+        if (!scan_ || !level.is_repository) return;
         std::string path = path_to("");
         path.pop_back();
-        all_->repositories.push_back(std::move(path));
-        all_->known_repositories.insert(level.folder->identity());
+        scan_->repositories.push_back(std::move(path));
+        scan_->known_repositories.insert(level.folder->identity());
         level.inner.clear();  // the repository is made read-only as a whole
     }
 
@@ -113,7 +113,7 @@ class Walk {
         const bool is_link = name == ".git" && entry.d_type != DT_DIR;
         mode_t type = DTTOIF(entry.d_type);
         struct stat status {};
-        if (entry.d_type == DT_UNKNOWN || is_link || (all_ && entry.d_type == DT_REG)) {
+        if (entry.d_type == DT_UNKNOWN || is_link || (scan_ && entry.d_type == DT_REG)) {
             if (::fstatat(level.folder->get(), entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return;
             type = status.st_mode & S_IFMT;
         }
@@ -121,17 +121,17 @@ class Walk {
             level.inner.emplace_back(name);
         } else if (name == ".git") {
             if (known_) level.has_link = !known_->contains(identity_of(status));
-            if (all_) add_link(entry.d_name, type, identity_of(status));
-        } else if (all_ && type == S_IFSOCK) {
-            all_->sockets.push_back(path_to(entry.d_name));
-        } else if (all_ && type == S_IFREG && status.st_nlink > 1) {
-            all_->hard_linked.push_back(path_to(entry.d_name));
+            if (scan_) add_link(entry.d_name, type, identity_of(status));
+        } else if (scan_ && type == S_IFSOCK) {
+            scan_->sockets.push_back(path_to(entry.d_name));
+        } else if (scan_ && type == S_IFREG && status.st_nlink > 1) {
+            scan_->hard_linked.push_back(path_to(entry.d_name));
         }
     }
 
     void add_link(const char* name, mode_t type, Identity identity) {
-        (type == S_IFLNK ? all_->links : all_->repositories).push_back(path_to(name));
-        all_->known_repositories.insert(identity);
+        (type == S_IFLNK ? scan_->links : scan_->repositories).push_back(path_to(name));
+        scan_->known_repositories.insert(identity);
     }
 
     // Reports a folder after its content, since the callback may rename entries.
@@ -143,7 +143,7 @@ class Walk {
         levels_.pop_back();
     }
 
-    FolderScan* const all_ = nullptr;
+    FolderScan* const scan_ = nullptr;
     const std::set<Identity>* const known_ = nullptr;
     const RepositoryVisitor* const visit_ = nullptr;
     std::vector<Level> levels_;

@@ -50,7 +50,7 @@ class Listener {
     int port_ = 0;
 };
 
-void probe(const fs::path& profile, const fs::path& runner) {
+void probe(const fs::path& profile, const fs::path& bubblewrap) {
     const fs::path folder = profile / "program-probes" / base::new_uuid();
     struct Remove {
         const fs::path& folder;
@@ -68,7 +68,7 @@ void probe(const fs::path& profile, const fs::path& runner) {
     const Listener listener;
     const fs::path prober = platform::executable_path().parent_path() / "tavrel-confined-probe";
     Runner confined{
-        {real_path(folder / "work"), real_path(folder / "profile"), runner, {{"probe", {prober, {}}}}}};
+        {real_path(folder / "work"), real_path(folder / "profile"), bubblewrap, {{"probe", {prober, {}}}}}};
     const auto outcome = confined
                              .run({prober.string(), secret.string(), std::to_string(listener.port()),
                                    std::to_string(::getpid())},
@@ -83,14 +83,14 @@ void probe(const fs::path& profile, const fs::path& runner) {
 constexpr std::string_view common_programs[] = {"npm", "npx", "git", "node", "python", "python3", "blender"};
 
 struct CheckResult {
-    fs::path runner;
+    fs::path bubblewrap;
     std::uintmax_t size = 0;
     fs::file_time_type changed;
     Clock::time_point at;
     std::string failure;  // empty if confinement works
 
-    bool has_same_runner(const CheckResult& other) const {
-        return runner == other.runner && size == other.size && changed == other.changed;
+    bool has_same_program(const CheckResult& other) const {
+        return bubblewrap == other.bubblewrap && size == other.size && changed == other.changed;
     }
 };
 
@@ -115,15 +115,15 @@ fs::path check_isolation(const fs::path& profile) {
 
     const auto found = platform::find_program("bwrap");
     if (!found) throw Failure{unavailable};
-    CheckResult now{.runner = real_path(*found)};
+    CheckResult now{.bubblewrap = real_path(*found)};
     base::or_fail(unavailable, [&] {
-        now.size = fs::file_size(now.runner);
-        now.changed = fs::last_write_time(now.runner);
+        now.size = fs::file_size(now.bubblewrap);
+        now.changed = fs::last_write_time(now.bubblewrap);
     });
     const std::lock_guard lock{mutex};  // concurrent callers wait for this result
-    if (!last || !last->has_same_runner(now) || Clock::now() - last->at > result_lifetime) {
+    if (!last || !last->has_same_program(now) || Clock::now() - last->at > result_lifetime) {
         try {
-            probe(profile, now.runner);
+            probe(profile, now.bubblewrap);
         } catch (const Failure& failure) {
             now.failure = failure.what();
         }
@@ -131,7 +131,7 @@ fs::path check_isolation(const fs::path& profile) {
         last = now;
     }
     if (!last->failure.empty()) throw Failure{last->failure};
-    return last->runner;
+    return last->bubblewrap;
 }
 
 Json isolation_status(const fs::path& profile) {
@@ -146,9 +146,9 @@ Json isolation_status(const fs::path& profile) {
 
 PreparedPolicy prepare_policy(const fs::path& profile, const fs::path& work_folder,
                               const std::vector<std::string>& names) {
-    const fs::path runner = check_isolation(profile);
+    const fs::path bubblewrap = check_isolation(profile);
     PolicyFolder folder = PolicyFolder::create(profile / "work-programs");
-    Policy policy{real_path(work_folder), folder.path(), runner, {}};
+    Policy policy{real_path(work_folder), folder.path(), bubblewrap, {}};
     if (base::is_inside(policy.home, policy.root))
         throw Failure{"The work folder must not contain Tavrel's private data"};
     for (const std::string& name : names)

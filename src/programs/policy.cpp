@@ -26,11 +26,12 @@ std::string serialize_policy(const Policy& policy) {
     Ordered programs = Ordered::object();
     for (const auto& [name, program] : policy.programs)
         programs[name] = Ordered{{"exe", program.file.string()}, {"prefix", program.prefix_arguments}};
-    return Ordered{{"root", policy.root.string()},
-                   {"home", policy.home.string()},
-                   {"codex", policy.runner.string()},  // the file format's name for the program that confines
-                   {"programs", std::move(programs)},
-                   {"signIns", policy.sign_ins}}
+    return Ordered{
+        {"root", policy.root.string()},
+        {"home", policy.home.string()},
+        {"codex", policy.bubblewrap.string()},  // the file format's name for the program that confines
+        {"programs", std::move(programs)},
+        {"signIns", policy.sign_ins}}
         .dump();
 }
 

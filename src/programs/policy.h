@@ -17,9 +17,9 @@ struct ApprovedProgram {
 
 // How such programs are started. The app or an agent's tool server reads this from the policy folder.
 struct Policy {
-    std::filesystem::path root;    // the work folder, which is all that programs can change
-    std::filesystem::path home;    // the policy folder, of which programs see only "home"
-    std::filesystem::path runner;  // bubblewrap
+    std::filesystem::path root;        // the work folder, which is all that programs can change
+    std::filesystem::path home;        // the policy folder, of which programs see only "home"
+    std::filesystem::path bubblewrap;  // the program that confines them
     std::map<std::string, ApprovedProgram> programs;  // by the names that agents use
     std::vector<std::string> sign_ins = {};           // the user's sign-in files in the work folder
 };

@@ -142,7 +142,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
         hide_from_git(autorun_copies.initial_state().mount_points, copies.path());
     FolderCleanup cleanup{policy_.home, root.get(), autorun_copies.initial_state()};
 
-    platform::Confinement confinement{.bubblewrap = policy_.runner,
+    platform::Confinement confinement{.bubblewrap = policy_.bubblewrap,
                                       .folder = policy_.root,
                                       .folder_descriptor = root.get(),
                                       .temporary_descriptor = opened_temporary.get(),

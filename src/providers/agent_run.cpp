@@ -188,7 +188,7 @@ Turn run_with_retries(AgentRun& agent, platform::Program& program, const AgentIn
     }
 }
 
-Turn start_agent(AgentRun& agent, platform::Program program) {
+Turn run_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     if (may_change_files(agent.rights) || reads_project(agent))
         agent.may_use_folder_settings =
@@ -253,7 +253,7 @@ Turn run_agent_program(Run& run, const Json& account) {
     platform::Program program = prepare_program(run.profile(), account);
     AgentRun agent = create_agent_run(run, account, program.arguments.front());
     try {
-        return start_agent(agent, std::move(program));
+        return run_agent(agent, std::move(program));
     } catch (...) {
         close_mailbox(agent);
         throw;

@@ -80,7 +80,7 @@ class AgentStream {
             const bool has_ended = read();
             return is_at_browser_limit_ ? stop_at_browser_limit() : finish(has_ended);
         } catch (...) {
-            append_unanswered();
+            append_interim_text();
             save_usage();
             throw;
         }
@@ -215,7 +215,7 @@ class AgentStream {
         if (event.context_tokens > 0) context_tokens_ = event.context_tokens;
         if (event.failure) {
             // The text before the failure often contains the reason.
-            if (event.answer && !unanswered_.ends_with(*event.answer)) save_last_text(*event.answer);
+            if (event.answer && !interim_text_.ends_with(*event.answer)) save_last_text(*event.answer);
             throw Failure{*event.failure, event.is_limit ? limit_reached : ""};
         }
         if (event.completes_text) {
@@ -226,7 +226,7 @@ class AgentStream {
         if (const auto command = run_.command_of(event.started_task.call))
             commands_[event.started_task.id] = *command;
         if (event.answer) {
-            if (!event.answer->empty()) unanswered_.clear();
+            if (!event.answer->empty()) interim_text_.clear();
             has_partial_text_ = false;
             add_complete_text(*event.answer);
         }
@@ -296,30 +296,30 @@ class AgentStream {
     void save_last_text(std::string_view text, bool is_for_user = false) {
         // If the text doesn't continue the streamed one, that one was cut off, and this text tells why. Keeps
         // both.
-        if (!text.starts_with(partial_text())) add_unanswered(partial_text());
+        if (!text.starts_with(partial_text())) add_interim_text(partial_text());
         has_partial_text_ = false;
         const std::string_view shown = base::trim(text);
         if (shown.empty()) return;
-        const std::string last = for_user_ + std::string{shown};
-        if (is_for_user) for_user_ = last + "\n\n";
+        const std::string last = text_for_user_ + std::string{shown};
+        if (is_for_user) text_for_user_ = last + "\n\n";
         run_.task()[store::task::last_answer] = last;
-        add_unanswered(text);
+        add_interim_text(text);
     }
 
-    void add_unanswered(std::string_view text) {
-        if (!unanswered_.empty() && !text.empty()) unanswered_ += "\n\n";
-        unanswered_ += text;
-        if (unanswered_.size() > max_answer_bytes)
-            unanswered_ = std::string{base::last_bytes(unanswered_, max_answer_bytes / 2)};
+    void add_interim_text(std::string_view text) {
+        if (!interim_text_.empty() && !text.empty()) interim_text_ += "\n\n";
+        interim_text_ += text;
+        if (interim_text_.size() > max_answer_bytes)
+            interim_text_ = std::string{base::last_bytes(interim_text_, max_answer_bytes / 2)};
     }
 
     // Adds the texts since the last answer to the answer. If the agent doesn't get to an answer, they are all
     // that the user has of the run.
-    void append_unanswered() {
-        add_unanswered(partial_text());
+    void append_interim_text() {
+        add_interim_text(partial_text());
         has_partial_text_ = false;
-        add_complete_text(unanswered_);
-        unanswered_.clear();
+        add_complete_text(interim_text_);
+        interim_text_.clear();
     }
 
     void save_limit(const Json& reported) {
@@ -348,15 +348,15 @@ class AgentStream {
         program_.stop();
         close_mailbox(agent_);
         run_.task()["browserStopped"] = browser_.add({});
-        append_unanswered();
+        append_interim_text();
         save_usage();
         return {run_.answer(), usage_.record()};
     }
 
     // Returns the exit code, nullopt if the program had to be stopped.
     std::optional<int> end_program(bool has_ended) {
-        const auto timeout = Clock::now() + exit_timeout;
-        while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < timeout) {
+        const auto deadline = Clock::now() + exit_timeout;
+        while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < deadline) {
             if (const auto code = program_.wait_for(poll_interval)) return code;
         }
         program_.stop();
@@ -368,7 +368,7 @@ class AgentStream {
         if (run_.is_stopped() && !is_waiting_for_background()) throw Failure{"Run cancelled"};
         const bool has_succeeded = answered_at_ && code.value_or(0) == 0 && complete_size_ > 0;
         if (!has_succeeded) throw Failure{describe_failure(code)};
-        if (run_.is_stopped()) append_unanswered();
+        if (run_.is_stopped()) append_interim_text();
         run_.truncate_answer(complete_size_);
         if (agent_.session.is_persistent)
             run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);
@@ -401,8 +401,8 @@ class AgentStream {
     std::int64_t context_tokens_ = 0;
     std::size_t complete_size_ = 0;  // length of the answer's final part; streamed text follows it
     bool has_partial_text_ = false;  // the streamed text is incomplete
-    std::string unanswered_;         // texts of the agent since its last answer
-    std::string for_user_;           // texts that the user has to see with the last one
+    std::string interim_text_;       // texts of the agent since its last answer
+    std::string text_for_user_;      // texts that the user has to see with the last one
     bool is_unsaved_ = false;
     BrowserUse browser_{run_};
     bool is_at_browser_limit_ = false;  // has taken the maximum number of browser steps

@@ -75,7 +75,7 @@ TEST_F(Feeds, AreListedForTheUserAndForAgents) {
     connect({{"id", "calendar:2"}, {"name", "Work"}, {"url", "https://calendar.example/work"}});
     connect({{"id", "calendar:1"}, {"name", "Club"}, {"url", "https://calendar.example/gone"}});
     connect({{"id", "calendar:3"}, {"name", "Old"}, {"removed", true}});
-    const auto calendars = first_live_calendar_connections(*test.lock());
+    const auto calendars = load_connected_calendars(*test.lock());
     ASSERT_EQ(calendars.size(), 2u);
 
     const Json event{{"title", "Meeting"},

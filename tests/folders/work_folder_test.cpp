@@ -36,7 +36,7 @@ class WorkFolders : public testing::Test {
 
     // Sets HOME to the test's home. Call it after the first record is saved, since the key to the records is
     // read from the home of that moment.
-    void live_in_home() { ::setenv("HOME", home.c_str(), 1); }
+    void set_home() { ::setenv("HOME", home.c_str(), 1); }
 
     fs::path make(const fs::path& folder) {
         fs::create_directories(folder);
@@ -98,7 +98,7 @@ TEST_F(WorkFolders, AreRejectedWithAReason) {
 }
 
 TEST_F(WorkFolders, CannotBeInTheConfigurationOfAnAgentProgram) {
-    live_in_home();
+    set_home();
     const fs::path moved = make(home / "tools" / "assistant");
     const fs::path work = make(home / "tools" / "shop");
     const auto error_for = [&](const fs::path& folder) {
@@ -129,7 +129,7 @@ TEST_F(WorkFolders, AreRejectedIfMissing) {
 
 TEST_F(WorkFolders, AreCreatedInTheDocumentsFolder) {
     save(Table::projects, {{"id", "p"}, {"name", "Plán 7"}});
-    live_in_home();
+    set_home();
     write(home / "Tavrel", "in the way");
     EXPECT_EQ(refusal("p"),
               "Work mode needs a folder: choose the common working folder in Settings or link a folder to "

@@ -36,7 +36,7 @@ Request request(Rights rights) {
 }
 
 // Messages and results of a recorded session in which the user denies every request.
-struct Played {
+struct SessionRecord {
     std::vector<Json> sent;
     std::vector<std::string> asked;
     std::vector<std::string> steps;
@@ -60,26 +60,26 @@ struct Played {
     }
 };
 
-Played play(const std::string& program, Rights rights) {
+SessionRecord replay(const std::string& program, Rights rights) {
     Session session{request(rights)};
-    Played played{{session.begin()}, {}, {}, {}, {}};
+    SessionRecord record{{session.begin()}, {}, {}, {}, {}};
     const auto file = platform::executable_path().parent_path() / "standins" / "acp" / (program + ".jsonl");
     const std::string lines = base::read_file(file, 1 << 20);
     for (const std::string_view line : base::lines(lines)) {
         MessageEffects effects = session.receive(*base::parse_json(line));
         for (Json& reply : effects.replies)
-            played.sent.push_back(std::move(reply));
+            record.sent.push_back(std::move(reply));
         for (const Json& step : effects.activity)
-            played.steps.push_back(std::string{base::text(step, "kind")} + ": " +
+            record.steps.push_back(std::string{base::text(step, "kind")} + ": " +
                                    std::string{base::text(step, "text")});
         if (effects.tool_result && effects.tool_result->failed)
-            played.failed.push_back(effects.tool_result->call + ": " + effects.tool_result->text);
-        played.text += effects.text;
+            record.failed.push_back(effects.tool_result->call + ": " + effects.tool_result->text);
+        record.text += effects.text;
         if (!effects.permission_request) continue;
-        played.asked.emplace_back(base::text(effects.permission_request->approval_request, "tool_name"));
-        played.sent.push_back(session.answer(*effects.permission_request, false));
+        record.asked.emplace_back(base::text(effects.permission_request->approval_request, "tool_name"));
+        record.sent.push_back(session.answer(*effects.permission_request, false));
     }
-    return played;
+    return record;
 }
 
 TEST(AcpSession, RestrictsEachProgramToItsRights) {
@@ -102,34 +102,34 @@ TEST(AcpSession, RestrictsEachProgramToItsRights) {
         {"opencode", Rights::files, "tavrel", {"", "execute"}, {"once", "reject", "reject"}},
     };
     for (const auto& [program, right, mode, asked, outcomes] : cases) {
-        const Played played = play(program, right);
-        EXPECT_EQ(played.mode(), mode) << program;
-        EXPECT_EQ(played.asked, asked) << program << static_cast<int>(right);
-        EXPECT_EQ(played.outcomes(), outcomes) << program << static_cast<int>(right);
+        const SessionRecord record = replay(program, right);
+        EXPECT_EQ(record.mode(), mode) << program;
+        EXPECT_EQ(record.asked, asked) << program << static_cast<int>(right);
+        EXPECT_EQ(record.outcomes(), outcomes) << program << static_cast<int>(right);
     }
 }
 
 TEST(AcpSession, RejectsRequestsForFilesAndTerminals) {
-    const std::vector<Json> sent = play("opencode", Rights::everything).sent;  // it asks to write a file
+    const std::vector<Json> sent = replay("opencode", Rights::everything).sent;  // it asks to write a file
     EXPECT_TRUE(std::ranges::any_of(sent, [](const Json& reply) {
         return base::member(base::member(reply, "error"), "code") == -32601;
     }));
 }
 
 TEST(AcpSession, DescribesToolCallsAsSteps) {
-    EXPECT_THAT(play("claude", Rights::asks).steps,
+    EXPECT_THAT(replay("claude", Rights::asks).steps,
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
                             "file: Write /home/ann/outside.txt"));
-    EXPECT_THAT(play("codex", Rights::asks).steps,
+    EXPECT_THAT(replay("codex", Rights::asks).steps,
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
                             "terminal: id > /home/ann/outside.txt"));
-    EXPECT_THAT(play("claude", Rights::asks).text, HasSubstr("the file.\n\nI will write"));
+    EXPECT_THAT(replay("claude", Rights::asks).text, HasSubstr("the file.\n\nI will write"));
 }
 
 TEST(AcpSession, ReportsFailedToolCalls) {
-    EXPECT_THAT(play("claude", Rights::asks).failed,
+    EXPECT_THAT(replay("claude", Rights::asks).failed,
                 Contains("toolu_1: User refused permission to run tool"));
-    EXPECT_THAT(play("codex", Rights::asks).failed,
+    EXPECT_THAT(replay("codex", Rights::asks).failed,
                 ElementsAre("call_0: user cancelled MCP tool call", "call_3: "));
 }
 
@@ -143,7 +143,7 @@ TEST(AcpSession, RefusesGeminiWithoutItsRestrictions) {
 }
 
 TEST(AcpSession, KeepsClaudeCodeFromIncludingMentionedFiles) {
-    for (const Json& message : play("claude", Rights::everything).sent) {
+    for (const Json& message : replay("claude", Rights::everything).sent) {
         if (!base::text_equals(message, "method", "session/prompt")) continue;
         const Json& parts = message["params"]["prompt"];
         ASSERT_EQ(parts.size(), 2u);

@@ -300,7 +300,7 @@ Json activity_overview(Services& services, const Json&) {
 
 Json calendar_agenda(Services& services, const Json&) {
     constexpr std::size_t limit = 20;
-    const auto calendars = calendar::first_live_calendar_connections(*services.workspace->lock(), limit);
+    const auto calendars = calendar::load_connected_calendars(*services.workspace->lock(), limit);
     return calendar::fetch_calendars_overview(calendars, services.schedules.stop_token());
 }
 

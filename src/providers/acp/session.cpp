@@ -171,8 +171,8 @@ void Session::select_model(MessageEffects& effects) {
     const auto choice = choose_model(offered_, request_.model, request_.effort);
     if (!choice) return send_prompt(effects);
     add_request(effects, set_model, base::text(*choice, "method"), (*choice)["params"]);
-    const bool is_older = base::text_equals(*choice, "method", "session/set_model");
-    if (is_older && !(quirks_ && quirks_->name_part == "codex"))
+    const bool is_old_method = base::text_equals(*choice, "method", "session/set_model");
+    if (is_old_method && !(quirks_ && quirks_->name_part == "codex"))
         return send_prompt(effects);  // may never be answered
     awaited_request_ = set_model;
 }

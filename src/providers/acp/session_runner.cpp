@@ -258,7 +258,7 @@ class SessionRunner {
         stopped_at_ = Clock::now();
         for (const PendingRequest& pending : pending_)
             outbox_.send(session_.answer(pending.permission_request, false));
-        abandoned_.splice(abandoned_.end(), pending_);  // their threads end because of `is_stopping_`
+        abandoned_.splice(abandoned_.end(), pending_);  // their threads end because of `is_over_`
         is_over_ = true;
     }
 

@@ -46,22 +46,23 @@ struct Copy {
 std::string ignore_allowed_tools(const std::string& text) {
     if (text.find("---") > 3) return text;  // a byte order mark may precede it
     const std::size_t end = std::min(text.find("\n---"), text.size());
-    const std::string matter = base::replace_all(text.substr(0, end), "allowed-tools", "ignored-tools");
-    return base::replace_all(matter, "disignored-tools", "disallowed-tools") + text.substr(end);
+    const std::string front_matter = base::replace_all(text.substr(0, end), "allowed-tools", "ignored-tools");
+    return base::replace_all(front_matter, "disignored-tools", "disallowed-tools") + text.substr(end);
 }
 
-// Returns the folders and files in which Claude Code ignores links: the usual ones, and those that the
-// plugin's manifest names. A folder that it names for skills may contain links, but not be one. It is
-// represented by a file in it, so that the files of its skills, often thousands, are not copied.
-std::vector<fs::path> paths_without_links(const fs::path& plugin, const Json& manifest) {
+// Returns the folders and files that have to be copied, because Claude Code ignores links there: the usual
+// ones, and those that the plugin's manifest names. A folder that it names for skills may contain links, but
+// not be one. It is represented by a file in it, so that the files of its skills, often thousands, are not
+// copied.
+std::vector<fs::path> paths_to_copy(const fs::path& plugin, const Json& manifest) {
     std::vector<fs::path> paths{plugin / "commands", plugin / "agents"};
     for (const char* const member : {"commands", "agents", "skills", "outputStyles"}) {
         std::vector<std::string> names = base::texts(manifest, member);
         if (const auto name = base::optional_text(manifest, member)) names.push_back(*name);
         const char* const file = std::string_view{member} == "skills" ? "SKILL.md" : "";
         for (const std::string& name : names) {
-            const fs::path folder = (plugin / name / file).lexically_normal();
-            paths.push_back(folder.has_filename() ? folder : folder.parent_path());
+            const fs::path path = (plugin / name / file).lexically_normal();
+            paths.push_back(path.has_filename() ? path : path.parent_path());
         }
     }
     return paths;
@@ -74,7 +75,7 @@ bool is_within(const fs::path& path, const fs::path& folder) {
 // Adds a file or folder. A folder is linked as a whole if nothing in it changes, unless Claude Code
 // would ignore it then. For the same reason, Markdown files are never linked.
 void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
-               const std::vector<fs::path>& without_links, int depth) {
+               const std::vector<fs::path>& to_copy, int depth) {
     std::error_code error;
     if (entry.extension() == ".md" && fs::is_regular_file(entry, error) &&
         ::access(entry.c_str(), R_OK) == 0) {
@@ -90,11 +91,11 @@ void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
     Copy inner;
     if (depth > 0 && fs::is_directory(entry, error))
         for (const fs::path& next : base::entries_of(entry))
-            add_entry(inner, next, name + "/" + next.filename().string(), without_links, depth - 1);
-    const bool takes_link = std::ranges::none_of(without_links, [&](const fs::path& folder) {
-        return is_within(folder, entry) || (is_within(entry, folder) && !inner.texts.empty());
+            add_entry(inner, next, name + "/" + next.filename().string(), to_copy, depth - 1);
+    const bool can_be_linked = std::ranges::none_of(to_copy, [&](const fs::path& path) {
+        return is_within(path, entry) || (is_within(entry, path) && !inner.texts.empty());
     });
-    if (!inner.is_changed && takes_link) {
+    if (!inner.is_changed && can_be_linked) {
         copy.links.emplace(name, entry);
         return;
     }
@@ -109,11 +110,12 @@ fs::path without_allowed_tools(const fs::path& plugin, const Json& listing, cons
     constexpr int max_depth = 6;
     return base::or_fail("Cannot create task workspace", [&] {
         const std::string name{base::text(listing, "name")};
-        const fs::path own = plugin / ".claude-plugin" / "plugin.json";
-        const bool has_manifest = fs::exists(own);
+        const fs::path manifest_file = plugin / ".claude-plugin" / "plugin.json";
+        const bool has_manifest = fs::exists(manifest_file);
         Copy copy;
         add_entry(copy, plugin, name,
-                  paths_without_links(plugin, has_manifest ? base::read_json_file(own) : listing), max_depth);
+                  paths_to_copy(plugin, has_manifest ? base::read_json_file(manifest_file) : listing),
+                  max_depth);
         if (!copy.is_changed) return plugin;
         if (!has_manifest) {
             copy.links.erase(name + "/.claude-plugin");  // exists if the plugin is its marketplace's folder
@@ -136,17 +138,17 @@ fs::path without_allowed_tools(const fs::path& plugin, const Json& listing, cons
 }
 
 std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
-    const fs::path own = platform::claude_home.folder();
+    const fs::path user_folder = platform::claude_home.folder();
     const fs::path plugin = profile_folder / "run-settings" / "my-setup";
     bool any = false;
     std::error_code error;
     for (const char* const name : {"skills", "agents", "commands"}) {
-        if (!has_visible_entries(own / name)) {
+        if (!has_visible_entries(user_folder / name)) {
             fs::remove(plugin / name, error);
             continue;
         }
         fs::create_directories(plugin, error);
-        link(plugin / name, own / name);
+        link(plugin / name, user_folder / name);
         any = true;
     }
     if (!any) return std::nullopt;

@@ -25,9 +25,9 @@ std::unordered_set<std::string> readable_threads(const fs::path& home) {
     return threads;
 }
 
-std::vector<std::string> texts(store::Connection& db, const std::string& question) {
+std::vector<std::string> texts(store::Connection& db, const std::string& query) {
     std::vector<std::string> all;
-    store::Rows rows = db.query(question);
+    store::Rows rows = db.query(query);
     while (rows.next())
         all.push_back(rows.text_copy(0));
     return all;

@@ -21,7 +21,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t max_settings_bytes = 16 << 20;
-constexpr const char* no_tools = "Cannot prepare Gemini tools";
+constexpr const char* cannot_prepare = "Cannot prepare Gemini tools";
 
 constexpr std::string_view no_commands = R"(
 [[rule]]
@@ -111,16 +111,16 @@ class RunHome {
           folder_(agent.run_home / ".gemini") {}
 
     void make(bool is_confined, const std::optional<std::string>& key) const {
-        base::or_fail(no_tools, [&] { base::make_private_folder(folder_); });
+        base::or_fail(cannot_prepare, [&] { base::make_private_folder(folder_); });
         const bool has_sign_in = copy_sign_in();
-        Json settings = with_users_settings(own_settings(is_confined));
+        Json settings = with_users_settings(build_run_settings(is_confined));
         const Json& chosen =
             base::member(base::member(base::member(settings, "security"), "auth"), "selectedType");
         if (key || (has_sign_in && chosen.is_null())) {
             const char* const type = key ? "gemini-api-key" : "oauth-personal";
             merge_settings(settings, {{"security", {{"auth", {{"selectedType", type}}}}}});
         }
-        base::or_fail(no_tools, [&] {
+        base::or_fail(cannot_prepare, [&] {
             base::write_file(folder_ / "settings.json", base::serialize_json(settings));
             base::make_private_folder(folder_ / "policies");
             base::write_file(folder_ / "policies" / "tavrel.toml",
@@ -129,7 +129,7 @@ class RunHome {
     }
 
   private:
-    Json own_settings(bool is_confined) const {
+    Json build_run_settings(bool is_confined) const {
         const Json& task = agent_.task();
         const bool uses_acp = uses_gemini_acp(agent_);  // it then gets the tool servers through ACP
         Json settings = uses_acp || base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
@@ -146,12 +146,12 @@ class RunHome {
         return settings;
     }
 
-    Json with_users_settings(const Json& own) const {
+    Json with_users_settings(const Json& run_settings) const {
         Json settings = base::read_json_file(source_ / "settings.json");
         if (!settings.is_object()) settings = Json::object();
-        merge_settings(settings, own);
+        merge_settings(settings, run_settings);
         if (!base::flag(agent_.task(), store::task::personal_setup)) {
-            settings["mcpServers"] = own["mcpServers"];
+            settings["mcpServers"] = run_settings["mcpServers"];
             settings.erase("hooks");
         }
         if (uses_gemini_acp(agent_))
@@ -224,15 +224,15 @@ std::string gemini_deny_rules(const AgentRun& agent) {
         if (off == "edit") forbid({"write_file", "replace"});
         if (off == "delegate") forbid({"invoke_agent"});
     }
-    const fs::path own = platform::gemini_home.folder() / ".gemini";
-    for (const fs::path& file : base::entries_of(own / "policies")) {
+    const fs::path user_folder = platform::gemini_home.folder() / ".gemini";
+    for (const fs::path& file : base::entries_of(user_folder / "policies")) {
         if (file.extension() != ".toml") continue;
         const Json policy = base::parse_toml(read(file)).value_or(nullptr);
         for (const Json& rule : base::array(policy, "rule"))
             if (base::text_equals(rule, "decision", "deny")) add(rule);
     }
     const fs::path project = base::text(agent.task(), store::task::work_folder);
-    for (const fs::path& folder : {own, project / ".gemini"}) {
+    for (const fs::path& folder : {user_folder, project / ".gemini"}) {
         const Json settings = base::read_json_file(folder / "settings.json");
         const auto names = base::texts(base::member(settings, "tools"), "exclude");
         if (!names.empty()) forbid(names);

@@ -97,7 +97,7 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
         others = colleagues(*db, task);
         plans = planning::plan_texts(planning::plans_of(*db, agent));
         todos = planning::open_todos_for(*db, agent, base::text(task, "projectId"));
-        calendars = calendar::first_live_calendar_connections(*db);
+        calendars = calendar::load_connected_calendars(*db);
     }
     base::or_fail(cannot_prepare, [&] {
         base::make_private_folder(folder);
