@@ -62,11 +62,11 @@ int main(int count, char** arguments) {
     }
     health::PreviewCache previews;
     const std::string name = health::list_backups(folder)[0]["filename"];
-    bench::print("look into the copy", bench::milliseconds([&] { previews.preview(folder, name); }));
-    bench::print("the same again", bench::milliseconds([&] { previews.preview(folder, name); }));
+    bench::print("preview of the backup", bench::milliseconds([&] { previews.preview(folder, name); }));
+    bench::print("the same preview, cached", bench::milliseconds([&] { previews.preview(folder, name); }));
     damage_middle(file);
     Json report;
-    bench::print("rebuild what is damaged", bench::milliseconds([&] {
+    bench::print("repair of the damaged workspace", bench::milliseconds([&] {
                      report = health::repair_workspace(folder, health::OnUnreadable::skip);
                  }));
     std::printf("%ld MB of memory, %s from the copy, %s missing\n", bench::memory_in_megabytes(),

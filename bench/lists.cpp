@@ -39,9 +39,9 @@ class Page {
         return reply;
     }
     Json short_answer() {
-        const store::WorkspaceChanges snapshot = find_workspace_changes(*workspace_.lock(), cursor_);
-        cursor_ = snapshot.cursor;
-        return serialize_workspace_changes(snapshot);
+        const store::WorkspaceChanges changes = find_workspace_changes(*workspace_.lock(), cursor_);
+        cursor_ = changes.cursor;
+        return serialize_workspace_changes(changes);
     }
     store::Workspace& workspace_;
     bool is_whole_;

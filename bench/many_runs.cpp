@@ -60,7 +60,7 @@ struct Day {
     void print(int done) {
         std::printf("after %d runs: %ld MB\n", done, bench::memory_in_megabytes());
         bench::print("  a message and its answer", std::exchange(runs, {}));
-        bench::print("  the page hears of it", std::exchange(refreshes, {}));
+        bench::print("  an update of the page", std::exchange(refreshes, {}));
         bench::print("  the list of chats", std::exchange(lists, {}));
     }
 };

@@ -14,7 +14,7 @@ int main(int count, char** arguments) {
     std::vector<double> searches;
     std::vector<double> appends;
     std::vector<double> locks;
-    const auto take_turn = [&](std::size_t i) {
+    const auto measure_once = [&](std::size_t i) {
         searches.push_back(
             bench::milliseconds([&] { find_text(*workspace.lock(), words[i % std::size(words)]); }));
         appends.push_back(bench::milliseconds([&] {
@@ -26,7 +26,7 @@ int main(int count, char** arguments) {
     const store::SearchIndexer indexer{workspace};
     const double building = bench::milliseconds([&] {
         for (std::size_t i = 0; index_state(*workspace.lock()) == store::IndexState::building; ++i)
-            take_turn(i);
+            measure_once(i);
     });
     bench::print("index complete after", building);
     std::printf("%ld MB\n", bench::memory_in_megabytes());
@@ -38,7 +38,7 @@ int main(int count, char** arguments) {
     };
     print_all("meanwhile:");
     for (std::size_t i = 0; i < 300; ++i)
-        take_turn(i);
+        measure_once(i);
     print_all("afterwards:");
     for (const char* const word : words) {
         std::size_t found = 0;
@@ -47,6 +47,6 @@ int main(int count, char** arguments) {
         });
         std::printf("  %-20s %6zu found %9.2f ms\n", word, found, time);
     }
-    bench::print("forget a conversation",
+    bench::print("remove a conversation from the index",
                  bench::milliseconds([&] { remove_conversation_text(*workspace.lock(), "chat-7"); }));
 }

@@ -65,7 +65,7 @@ CallResult execute_command(Session& session, const Command& command, const std::
     try {
         return {false, base::serialize_json(run(session, command, arguments))};
     } catch (const std::exception& failure) {
-        if (is_damaged()) return {true, store::damage_found};
+        if (is_damaged()) return {true, store::damage_failure};
         return {true, base::valid_utf8(failure.what())};  // it may contain a file name that is not UTF-8
     }
 }

@@ -209,26 +209,27 @@ bool has_known_key(std::string_view word) {
 // Replaces private keys in PEM format: a block of lines without blanks between a BEGIN and an END line. One
 // of the two is missing if the text was cut off.
 std::string without_private_keys(std::string text, std::string_view replacement) {
-    constexpr std::string_view named = " PRIVATE KEY", begin = "-----BEGIN ", end = "-----END ",
+    constexpr std::string_view label = " PRIVATE KEY", begin = "-----BEGIN ", end = "-----END ",
                                dashes = "-----", blanks = " \t";
-    for (auto at = text.find(named); at != text.npos; at = text.find(named, at + 1)) {
-        const std::size_t name = text.rfind(dashes, at), behind = text.find(dashes, at);
-        if (name == text.npos || behind == text.npos) continue;
-        const std::size_t name_end = behind + dashes.size();
-        std::size_t first = name, last = name_end;
-        if (text.compare(name, begin.size(), begin) == 0) {
-            const auto below = text.find(end, last);
-            const auto over = below == text.npos ? below : text.find(dashes, below + end.size());
+    for (auto at = text.find(label); at != text.npos; at = text.find(label, at + 1)) {
+        const std::size_t label_start = text.rfind(dashes, at), closing_dashes = text.find(dashes, at);
+        if (label_start == text.npos || closing_dashes == text.npos) continue;
+        const std::size_t label_end = closing_dashes + dashes.size();
+        std::size_t first = label_start, last = label_end;
+        if (text.compare(label_start, begin.size(), begin) == 0) {
+            const auto end_label = text.find(end, last);
+            const auto end_label_dashes =
+                end_label == text.npos ? end_label : text.find(dashes, end_label + end.size());
             const auto blank = text.find_first_of(blanks, last);
-            if (over != text.npos)
-                last = over + dashes.size();
+            if (end_label_dashes != text.npos)
+                last = end_label_dashes + dashes.size();
             else
                 last = blank == text.npos ? text.size() : std::max(last + 1, text.rfind('\n', blank) + 1) - 1;
-        } else if (text.compare(name, end.size(), end) == 0) {
+        } else if (text.compare(label_start, end.size(), end) == 0) {
             const auto blank = text.find_last_of(blanks, first);
             first = blank == text.npos ? 0 : std::min(first - 1, text.find('\n', blank)) + 1;
         }
-        if (first == name && last == name_end) continue;  // only the label, as in a text about keys
+        if (first == label_start && last == label_end) continue;  // only the label, as in a text about keys
         text.replace(first, last - first, replacement);
         at = first;
     }

@@ -95,9 +95,9 @@ class Parser {
   private:
     using Path = std::vector<std::string>;
 
-    bool consume(std::string_view sign) {
-        if (!rest_.starts_with(sign)) return false;
-        rest_.remove_prefix(sign.size());
+    bool consume(std::string_view expected) {
+        if (!rest_.starts_with(expected)) return false;
+        rest_.remove_prefix(expected.size());
         return true;
     }
     bool consume_line_end() { return consume("\n") || consume("\r\n"); }
@@ -120,17 +120,17 @@ class Parser {
 
     char consume_character() {
         check(!rest_.empty());
-        const char sign = rest_.front();
-        check(sign == '\t' || (static_cast<unsigned char>(sign) >= ' ' && sign != 0x7f));
+        const char c = rest_.front();
+        check(c == '\t' || (static_cast<unsigned char>(c) >= ' ' && c != 0x7f));
         rest_.remove_prefix(1);
-        return sign;
+        return c;
     }
 
     void read_escape(std::string& text, bool has_lines) {
-        constexpr std::string_view signs = "btnfr\"\\", meant = "\b\t\n\f\r\"\\";
+        constexpr std::string_view escapes = "btnfr\"\\", characters = "\b\t\n\f\r\"\\";
         check(!rest_.empty());
-        if (const std::size_t which = signs.find(rest_.front()); which != signs.npos) {
-            text += meant[which];
+        if (const std::size_t index = escapes.find(rest_.front()); index != escapes.npos) {
+            text += characters[index];
             rest_.remove_prefix(1);
         } else if (const bool is_long = consume("U"); is_long || consume("u")) {
             const std::size_t length = is_long ? 8 : 4;
@@ -281,8 +281,8 @@ class Parser {
 }  // namespace
 
 std::optional<Json> parse_toml(std::string_view text) {
-    constexpr std::string_view mark = "\xef\xbb\xbf";
-    if (text.starts_with(mark)) text.remove_prefix(mark.size());
+    constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+    if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
     if (!is_utf8(text)) return std::nullopt;
     try {
         return Parser{text}.read();

@@ -21,11 +21,11 @@ struct Functions {
     std::string (*hmac_sha1)(std::string_view key, std::string_view text);  // 20 bytes
 
     // AES-256-GCM. encrypt() appends the tag to the encrypted text. decrypt() returns nullopt if the tag
-    // doesn't match, also if the text was encrypted for another purpose.
+    // doesn't match, also if the associated data is not the same as for encrypt().
     std::string (*encrypt)(std::string_view key, std::string_view nonce, std::string_view text,
-                           std::string_view purpose);
+                           std::string_view associated_data);
     std::optional<std::string> (*decrypt)(std::string_view key, std::string_view nonce,
-                                          std::string_view encrypted, std::string_view purpose);
+                                          std::string_view encrypted, std::string_view associated_data);
 
     // Keys on the curve P-256. Private keys have 32 bytes, public ones 65. Returns nullopt for an invalid
     // key.

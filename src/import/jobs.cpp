@@ -74,7 +74,7 @@ std::optional<std::string> back_up_workspace(const fs::path& workspace) {
 
 std::string failure_message(const std::exception& failure, const fs::path& workspace) {
     const bool is_disk = store::is_database_error(failure) && !store::has_disk_space(workspace, 0);
-    return is_disk ? store::disk_is_full : failure.what();
+    return is_disk ? store::disk_full_failure : failure.what();
 }
 
 }  // namespace

@@ -80,14 +80,14 @@ std::string decode_labelled(std::string_view bytes, Charset charset) {
     return decode(bytes, std::move(charset));
 }
 
-constexpr std::string_view label_begins = "charset=";
+constexpr std::string_view label_prefix = "charset=";
 
 // Returns the text after the first "charset=", up to the next one.
 std::string_view after_label(std::string_view lower_text) {
-    const std::size_t start = lower_text.find(label_begins);
+    const std::size_t start = lower_text.find(label_prefix);
     if (start == std::string_view::npos) return {};
-    lower_text.remove_prefix(start + label_begins.size());
-    return lower_text.substr(0, lower_text.find(label_begins));
+    lower_text.remove_prefix(start + label_prefix.size());
+    return lower_text.substr(0, lower_text.find(label_prefix));
 }
 
 std::string_view without_quotes(std::string_view text) {
@@ -150,7 +150,7 @@ std::string decode_page(std::string_view bytes, std::string_view content_type) {
 }
 
 std::string decode_feed(std::string_view bytes, std::string_view content_type) {
-    if (base::ascii_lower(plain_header(content_type)).find(label_begins) == std::string::npos) {
+    if (base::ascii_lower(plain_header(content_type)).find(label_prefix) == std::string::npos) {
         if (Charset charset = find_charset(label_in_declaration(bytes)))
             return decode_labelled(bytes, std::move(charset));
     }

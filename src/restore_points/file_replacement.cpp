@@ -184,9 +184,9 @@ void FileReplacement::write_file(const std::string& path) {
     struct stat after {};
     if (::fstatat(parent.get(), name.c_str(), &before, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(before.st_mode) &&
         ::lstat(source.c_str(), &after) == 0 && S_ISREG(after.st_mode)) {
-        const mode_t readers = before.st_mode & 0666;
-        const mode_t runners = (after.st_mode & 0100) ? (readers & 0444) >> 2 : 0;
-        ::chmod(source.c_str(), readers | runners);
+        const mode_t permissions = before.st_mode & 0666;
+        const mode_t execute_bits = (after.st_mode & 0100) ? (permissions & 0444) >> 2 : 0;
+        ::chmod(source.c_str(), permissions | execute_bits);
     }
 
     if (::renameat(AT_FDCWD, source.c_str(), parent.get(), name.c_str()) == 0) return;

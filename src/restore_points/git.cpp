@@ -127,7 +127,7 @@ Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token st
     });
     if (!lock_) throw Failure{stopped};
     remove_leftovers(path_);
-    base::or_fail("Cannot create restore point storage", [&] { recover_after_start(path_); });
+    base::or_fail("Cannot create restore point storage", [&] { repair_on_first_use(path_); });
 }
 
 bool Store::exists() const {

@@ -106,13 +106,13 @@ void recover_after_crash(const fs::path& profile) {
     }
 }
 
-void recover_after_start(const fs::path& store) {
+void repair_on_first_use(const fs::path& store) {
     const std::string start = content_of("/proc/sys/kernel/random/boot_id") + std::to_string(::getpid());
     const fs::path marker = store / "system-start";
     const std::string last = content_of(marker);
     if (last == start) return;
-    // Without the mark, the last recovery was interrupted. It may have removed damaged objects that the index
-    // and the history still name.
+    // Without the marker, the last recovery was interrupted. It may have removed damaged objects that the
+    // index and the history still name.
     const bool was_interrupted = last.empty();
     std::error_code error;
     fs::remove(marker, error);

@@ -156,7 +156,7 @@ void finish(providers::Run& run, const Outcome& outcome) {
         task["usage"] = outcome.turn->usage;
         task.erase(store::task::partial_answer);
     } else {
-        task["error"] = app_ends ? store::interrupted_run : outcome.failure;
+        task["error"] = app_ends ? store::interrupted_run_failure : outcome.failure;
         if (!run.answer().empty()) task[store::task::partial_answer] = run.answer();
     }
     mark_private_answer(run.profile().workspace, task);

@@ -61,7 +61,7 @@ void Checkpointer::checkpoint() {
     for (int again = 0; again < 3 && pages_ >= long_log && checkpointed_ != pages_; ++again)
         checkpoint_once();
     if (pages_ < long_log || checkpointed_ == pages_) return;
-    const std::lock_guard nobody_writes{lock_};
+    const std::lock_guard writer_lock{lock_};
     checkpoint_once();
 }
 

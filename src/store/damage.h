@@ -5,7 +5,7 @@
 namespace store {
 
 // Error message for a damaged workspace file. Retrying or freeing disk space would not help.
-inline constexpr const char* damage_found = "The workspace is damaged; a restart mends it";
+inline constexpr const char* damage_failure = "The workspace is damaged; a restart mends it";
 
 // Returns, once, whether the current thread found damage in `file`. For callers whose own error message
 // doesn't tell the reason.

@@ -279,11 +279,11 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     Savepoint savepoint{db, "delete_conversation"};
     if (!conversation_exists(db, id)) throw Failure{"Conversation not found"};
     std::set<std::string> tasks = delete_teams(db, id);
-    for (RecordFilter of_it : {RecordFilter{.conversation = id}, RecordFilter{.context = id}}) {
-        for (std::string& task : find_ids(db, Table::tasks, of_it))
+    for (RecordFilter filter : {RecordFilter{.conversation = id}, RecordFilter{.context = id}}) {
+        for (std::string& task : find_ids(db, Table::tasks, filter))
             if (!belongs_to_another(db, task, id)) tasks.insert(std::move(task));
-        of_it.statuses = open_task_states;
-        if (!find_ids(db, Table::tasks, of_it).empty()) throw Failure{chat_has_running_work};
+        filter.statuses = open_task_states;
+        if (!find_ids(db, Table::tasks, filter).empty()) throw Failure{chat_has_running_work};
     }
 
     {

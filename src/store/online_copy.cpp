@@ -78,7 +78,7 @@ auto or_fail(const char* error_message, Work&& work) {
 
 void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step,
                    const CopyErrorMessages& messages) {
-    const auto view = or_fail(messages.begin, [&] { return std::make_unique<ReadTransaction>(from); });
+    const auto transaction = or_fail(messages.begin, [&] { return std::make_unique<ReadTransaction>(from); });
     const Copy copy = or_fail(messages.begin, [&] { return begin_copy(from, to); });
     or_fail(messages.copy, [&] { copy_in_steps(*copy, before_step); });
 }
@@ -92,11 +92,11 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
         // No journal and no syncing: the caller deletes an unfinished copy.
         or_fail(messages.open, [&] { target.run_script("PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF"); });
         Connection source = or_fail(messages.begin, [&] { return Connection{file, Connection::read_only}; });
-        const auto write_along = [&] {
+        const auto before_copy_step = [&] {
             before_step();
             base::start_writeback(disk.get());
         };
-        copy_contents(source, target, write_along, messages);
+        copy_contents(source, target, before_copy_step, messages);
         or_fail(messages.finish, [&] {
             // The copy is in write-ahead log mode, in which all deletions would pass through the log.
             target.run_script("PRAGMA journal_mode=DELETE; PRAGMA journal_mode=OFF");

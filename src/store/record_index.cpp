@@ -208,7 +208,7 @@ Selection select_records(Connection& db, Table table, const RecordFilter& filter
     };
     where("t.id>=?", filter.id_prefix);
     where("t.id<?", filter.id_prefix.empty() ? "" : std::string{filter.id_prefix} + '\xff');
-    const std::size_t about_ids = selection.values.size();
+    const std::size_t id_value_count = selection.values.size();
     where("r.kind=?", filter.kind);
     where("r.conversation=?", filter.conversation);
     where("r.context=?", filter.context);
@@ -219,15 +219,16 @@ Selection select_records(Connection& db, Table table, const RecordFilter& filter
     where("r.task=?", filter.task);
     where("r.undecided=CAST(? AS INTEGER)", filter.is_undecided ? "1" : "");
     if (filter.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(filter.since));
-    std::string marks;
+    std::string placeholders;
     for (const std::string_view status : filter.statuses) {
-        marks += marks.empty() ? "?" : ",?";
+        placeholders += placeholders.empty() ? "?" : ",?";
         selection.values.emplace_back(status);
     }
-    if (!marks.empty()) sql += (sql.empty() ? " WHERE r.status IN(" : " AND r.status IN(") + marks + ')';
+    if (!placeholders.empty())
+        sql += (sql.empty() ? " WHERE r.status IN(" : " AND r.status IN(") + placeholders + ')';
 
     const std::string records = "main." + std::string{name_of(table)} + " t";
-    if (selection.values.size() == about_ids) {
+    if (selection.values.size() == id_value_count) {
         sql = " FROM " + records + sql + " ORDER BY t.rowid";
         return selection;
     }

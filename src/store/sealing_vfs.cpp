@@ -81,7 +81,7 @@ class Blocks {
         const auto position = static_cast<sqlite3_int64>(number * block_size);
         const int read = file_->pMethods->xRead(file_, block.data(), block_size, position);
         if (read != SQLITE_OK) return SQLITE_IOERR_READ;
-        seal_.apply(block, number, times_written_[number]);
+        cipher_.apply(block, number, times_written_[number]);
         return SQLITE_OK;
     }
 
@@ -91,7 +91,7 @@ class Blocks {
         if (number >= times_written_.size()) times_written_.resize(number + 1);
         ++times_written_[number];
         Block encrypted = block;
-        seal_.apply(encrypted, number, times_written_[number]);
+        cipher_.apply(encrypted, number, times_written_[number]);
         const auto position = static_cast<sqlite3_int64>(number * block_size);
         if (file_->pMethods->xWrite(file_, encrypted.data(), block_size, position) == SQLITE_OK) {
             unsaved_.erase(number);
@@ -103,7 +103,7 @@ class Blocks {
 
     sqlite3_file* file_;
     std::optional<SealedBlocks> saved_;
-    platform::EphemeralCipher seal_;
+    platform::EphemeralCipher cipher_;
     std::vector<std::uint32_t> times_written_;  // by block
     std::unordered_map<std::size_t, Block> unsaved_;
     std::size_t size_;
@@ -132,9 +132,9 @@ constexpr sqlite3_io_methods methods = {
     .iVersion = 1,
     .xClose =
         [](sqlite3_file* file) {
-            sqlite3_file* const used = blocks_of(file).file();
+            sqlite3_file* const underlying = blocks_of(file).file();
             delete &blocks_of(file);
-            return used->pMethods->xClose(used);
+            return underlying->pMethods->xClose(underlying);
         },
     .xRead =
         [](sqlite3_file* file, void* bytes, int count, sqlite3_int64 offset) {
@@ -179,18 +179,18 @@ sqlite3_vfs* default_vfs() {
 int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
     constexpr int without_name = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_EXCLUSIVE |
                                  SQLITE_OPEN_DELETEONCLOSE | SQLITE_OPEN_TEMP_DB;
-    sqlite3_vfs* const files = default_vfs();
+    sqlite3_vfs* const vfs = default_vfs();
     const bool is_saved = name && std::string_view{name}.ends_with(sealed_extension);
-    if (name && !is_saved) return files->xOpen(files, name, file, flags, opened);
+    if (name && !is_saved) return vfs->xOpen(vfs, name, file, flags, opened);
     file->pMethods = nullptr;
-    auto* const used =
+    auto* const underlying =
         reinterpret_cast<sqlite3_file*>(reinterpret_cast<char*>(file) + underlying_file_offset);
-    if (const int problem = files->xOpen(files, nullptr, used, is_saved ? without_name : flags, opened))
+    if (const int problem = vfs->xOpen(vfs, nullptr, underlying, is_saved ? without_name : flags, opened))
         return problem;
     return catch_out_of_memory([&] {
         std::optional<SealedBlocks> saved;
         if (is_saved) saved.emplace(name);
-        static_cast<SealedFile*>(file)->blocks = new Blocks{used, std::move(saved)};
+        static_cast<SealedFile*>(file)->blocks = new Blocks{underlying, std::move(saved)};
         file->pMethods = &methods;
         return SQLITE_OK;
     });
@@ -199,16 +199,16 @@ int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int
 }  // namespace
 
 const char* sealing_vfs() {
-    static sqlite3_vfs files = [] {
-        sqlite3_vfs same = *default_vfs();
-        same.zName = "tavrel";
-        same.pNext = nullptr;
-        same.szOsFile += static_cast<int>(underlying_file_offset);
-        same.xOpen = open_file;
-        return same;
+    static sqlite3_vfs vfs = [] {
+        sqlite3_vfs copy = *default_vfs();
+        copy.zName = "tavrel";
+        copy.pNext = nullptr;
+        copy.szOsFile += static_cast<int>(underlying_file_offset);
+        copy.xOpen = open_file;
+        return copy;
     }();
-    [[maybe_unused]] static const int registered = sqlite3_vfs_register(&files, 0);
-    return files.zName;
+    [[maybe_unused]] static const int registered = sqlite3_vfs_register(&vfs, 0);
+    return vfs.zName;
 }
 
 }  // namespace store

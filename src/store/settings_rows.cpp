@@ -36,10 +36,10 @@ bool contains_secret(const Json& value) {
     if (!value.is_structured()) return false;
     const auto items = value.items();
     return std::any_of(items.begin(), items.end(), [&](const auto& member) {
-        const Json& held = member.value();
-        const bool is_filled = has_text(held) || (held.is_structured() && !held.empty());
+        const Json& item = member.value();
+        const bool is_filled = has_text(item) || (item.is_structured() && !item.empty());
         return (value.is_object() && is_filled && base::is_credential_name(member.key())) ||
-               contains_secret(held);
+               contains_secret(item);
     });
 }
 

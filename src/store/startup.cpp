@@ -103,20 +103,20 @@ void retitle_imported_sessions(Connection& db) {
 // "interrupted".
 struct Unfinished {
     Table table;
-    RecordFilter choice;
+    RecordFilter filter;
     Json changes;
 };
 
 std::vector<Unfinished> unfinished_work() {
     return {
-        {Table::tasks, {.statuses = abandoned_task_states}, {{"error", interrupted_run}}},
+        {Table::tasks, {.statuses = abandoned_task_states}, {{"error", interrupted_run_failure}}},
         {Table::import_jobs, {.statuses = unfinished_import_states}, Json::object()},
     };
 }
 
 void mark_interrupted_work(Connection& db) {
-    for (const auto& [table, choice, changes] : unfinished_work()) {
-        const std::vector<Record> records = find_records(db, table, choice);
+    for (const auto& [table, filter, changes] : unfinished_work()) {
+        const std::vector<Record> records = find_records(db, table, filter);
         if (records.empty()) continue;
         Savepoint savepoint{db, "interrupted"};
         for (const Record& record : records) {

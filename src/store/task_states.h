@@ -23,7 +23,7 @@ inline const std::vector<std::string_view> unsuccessful_task_states{ended_task_s
                                                                     ended_task_states.end()};
 
 // Error message of an "interrupted" task.
-inline constexpr const char* interrupted_run =
+inline constexpr const char* interrupted_run_failure =
     "Application stopped before this run completed. Review before retrying.";
 
 }  // namespace store

@@ -28,15 +28,15 @@ TEST(Background, ContinuesAfterAFailureAndStopsImmediately) {
 
 TEST(Background, RunsAgainOnDemand) {
     std::atomic<int> rounds = 0;
-    std::function<void()> ask;
+    std::function<void()> trigger;
     {
         base::Background background;
-        ask = background.on_demand([&](const std::stop_token&) { ++rounds; });
+        trigger = background.on_demand([&](const std::stop_token&) { ++rounds; });
         wait_until([&] { return rounds == 1; }, "the first round");
-        ask();
+        trigger();
         wait_until([&] { return rounds == 2; }, "the second round");
     }
-    ask();
+    trigger();
     EXPECT_EQ(rounds, 2);
 }
 

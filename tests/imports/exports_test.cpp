@@ -163,7 +163,7 @@ TEST(LargeExports, ReportAFullDisk) {
     const SmallDisk disk;
     if (!disk) GTEST_SKIP() << "needs to mount a disk";
     ImportingUser ann;
-    EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
+    EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_full_failure);
     store::shrink_workspace(*ann.workspace);  // the app does this in the background
     const auto is_log_empty = [&] {
         const auto db = ann.lock();

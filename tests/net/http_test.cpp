@@ -156,7 +156,7 @@ TEST(Http, StopsOnRequest) {
     Service service;
     service.on("/silent", standins::silent());
     std::stop_source stop;
-    const std::jthread teller{[&] {
+    const std::jthread stopper{[&] {
         service.wait_for_request();
         stop.request_stop();
     }};
@@ -192,13 +192,13 @@ TEST(Http, PassesOnTheBodyAsItArrives) {
 
 TEST(Http, SendsNoSecretsToAnotherHostAfterARedirect) {
     Service first, second;
-    const auto to = [](const std::string& place, int status) {
-        return ServerResponse{.status = status, .headers = {{"Location", place}}};
+    const auto redirect_to = [](const std::string& location, int status) {
+        return ServerResponse{.status = status, .headers = {{"Location", location}}};
     };
-    first.on("/here", {to("/there", 302)});
-    first.on("/there", {to(second.address() + "/end", 302)});
-    first.on("/post", {to("/there", 303)});
-    first.on("/keep", {to(second.address() + "/end", 307)});
+    first.on("/here", {redirect_to("/there", 302)});
+    first.on("/there", {redirect_to(second.address() + "/end", 302)});
+    first.on("/post", {redirect_to("/there", 303)});
+    first.on("/keep", {redirect_to(second.address() + "/end", 307)});
     second.on("/end", {make_response("text/plain", "arrived")});
 
     const Headers headers{

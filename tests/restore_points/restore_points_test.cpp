@@ -447,7 +447,7 @@ class PowerFailure : public Project {
     PowerFailure() {
         for (int i = 0; i < 60; ++i)
             write("f" + std::to_string(i), std::to_string(i));
-        EXPECT_TRUE(is_created_by_another_process());
+        EXPECT_TRUE(create_in_other_process());
         const auto store = restore_point_store_path(profile, folder);
         for (const auto& entry : fs::recursive_directory_iterator{store / "objects"}) {
             if (!entry.is_regular_file() || entry.path().extension() == ".idx") continue;
@@ -457,7 +457,7 @@ class PowerFailure : public Project {
         std::ofstream{store / "refs/heads/master"};
     }
 
-    bool is_created_by_another_process(bool is_disk_full = false) const {
+    bool create_in_other_process(bool is_disk_full = false) const {
         const pid_t app = ::fork();
         if (app == 0) {
             const rlimit no_bytes{0, 0};
@@ -490,7 +490,7 @@ TEST_F(PowerFailure, DamagesNoLaterRestorePoint) {
 }
 
 TEST_F(PowerFailure, DamagesNoLaterRestorePointEvenIfTheRecoveryWasInterrupted) {
-    EXPECT_FALSE(is_created_by_another_process(true));
+    EXPECT_FALSE(create_in_other_process(true));
     expect_whole_restore_point();
 }
 

@@ -63,7 +63,7 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeUndone) {
                   for (;; ++count)
                       stage(count);
               }),
-              disk_is_full);
+              disk_full_failure);
     EXPECT_GT(count, 10);
     save_something();
     test->reopen();  // as after a kill
@@ -92,7 +92,7 @@ TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
                   for (int i = before;; ++i)
                       stage(i);
               }),
-              disk_is_full);
+              disk_full_failure);
     delete_staged(*test->workspace, "job");
     EXPECT_EQ(staged(), 0);
     save_something();
@@ -116,7 +116,7 @@ TEST_F(FullDisk, IsNotFilledByAnImportOfLongChats) {
         }
         commit_import(*test->workspace, "job", "", is_cancelled);
     };
-    EXPECT_EQ(failure_of(import), disk_is_full);
+    EXPECT_EQ(failure_of(import), disk_full_failure);
     EXPECT_GT(disk.free(), 10 * megabyte);
     delete_staged(*test->workspace, "job");
     EXPECT_EQ(staged(), 0);

@@ -30,9 +30,9 @@ constexpr int tasks = 1500;
 constexpr const char* is_damaged =
     "The workspace failed its startup integrity check; original data was not reset";
 
-void write_at(const fs::path& file, std::uintmax_t place, const std::string& bytes) {
+void write_at(const fs::path& file, std::uintmax_t offset, const std::string& bytes) {
     std::fstream opened{file, std::ios::in | std::ios::out | std::ios::binary};
-    opened.seekp(static_cast<std::streamoff>(place));
+    opened.seekp(static_cast<std::streamoff>(offset));
     opened << bytes;
 }
 
@@ -49,8 +49,8 @@ void alter_record(const fs::path& file, const std::string& table) {
         rows.next();
         sealed = rows.text_copy(0);
     }
-    const std::size_t place = base::read_file(file, 1 << 28).find(sealed.substr(0, 60)) + 30;
-    write_at(file, place, std::string{static_cast<char>(sealed[30] ^ 1)});
+    const std::size_t offset = base::read_file(file, 1 << 28).find(sealed.substr(0, 60)) + 30;
+    write_at(file, offset, std::string{static_cast<char>(sealed[30] ^ 1)});
 }
 
 void run_sql(const fs::path& file, const char* sql) {
@@ -324,8 +324,8 @@ TEST(Copies, ReportADamagedWorkspace) {
     DamagedProfile profile;
     profile.test.reopen();
     write_at(profile.file, middle(profile.file), std::string(60'000, 'x'));
-    EXPECT_EQ(failure_of([&] { health::make_manual_copy(profile.file); }), damage_found);
-    EXPECT_EQ(failure_of([&] { health::make_due_backup(*profile.test.workspace); }), damage_found);
+    EXPECT_EQ(failure_of([&] { health::make_manual_copy(profile.file); }), damage_failure);
+    EXPECT_EQ(failure_of([&] { health::make_due_backup(*profile.test.workspace); }), damage_failure);
 }
 
 TEST(Copies, CanBeRepairedIfDamaged) {

@@ -61,9 +61,9 @@ struct WorkspaceRestore : testing::Test {
 int writes_left = 0;
 ssize_t (*write_to_file)(int, const void*, std::size_t, off_t);
 
-ssize_t write_or_die(int file, const void* bytes, std::size_t count, off_t place) {
+ssize_t write_or_die(int file, const void* bytes, std::size_t count, off_t offset) {
     if (--writes_left < 0) ::raise(SIGKILL);
-    return write_to_file(file, bytes, count, place);
+    return write_to_file(file, bytes, count, offset);
 }
 
 // Runs the work in a process that is killed after this many writes. Returns whether it was done before.
@@ -71,12 +71,12 @@ bool completes_within_writes(int writes, const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {
         writes_left = writes;
-        sqlite3_vfs* const files = sqlite3_vfs_find("unix");
+        sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
         for (const char* const name : {"pwrite", "pwrite64"}) {
-            const sqlite3_syscall_ptr found = files->xGetSystemCall(files, name);
+            const sqlite3_syscall_ptr found = vfs->xGetSystemCall(vfs, name);
             if (!found) continue;
             write_to_file = reinterpret_cast<decltype(write_to_file)>(found);
-            files->xSetSystemCall(files, name, reinterpret_cast<sqlite3_syscall_ptr>(&write_or_die));
+            vfs->xSetSystemCall(vfs, name, reinterpret_cast<sqlite3_syscall_ptr>(&write_or_die));
         }
         ::_exit(failure_of(work).empty() ? 0 : 1);
     }

@@ -117,10 +117,10 @@ TEST_F(SavedSearchIndex, IsDeletedWithAnyChatOrNote) {
         [&](Connection& db) { delete_conversation(db, chats[77]); },
         [&](Connection& db) { delete_note(db, "note"); },
     };
-    for (const auto& take : deletions) {
+    for (const auto& delete_text : deletions) {
         start();
         ASSERT_NE(saved(), 0);
-        take(*test.lock());
+        delete_text(*test.lock());
         EXPECT_EQ(saved(), 0) << "the saved index contains deleted texts";
         indexer.reset();
         EXPECT_EQ(saved(), 0) << "a new index after each deletion would take seconds";

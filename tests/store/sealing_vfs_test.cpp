@@ -58,9 +58,9 @@ TEST(SealingVfs, EncryptsTheSearchIndex) {
         if (inherited.contains(name)) continue;
         size += contents.size();
         for (const char* const word : {"word1", "secret"}) {  // any four letters can occur by chance
-            const std::size_t place = contents.find(word);
-            EXPECT_EQ(place, std::string::npos)
-                << name << ": " << testing::PrintToString(contents.substr(place, 60));
+            const std::size_t position = contents.find(word);
+            EXPECT_EQ(position, std::string::npos)
+                << name << ": " << testing::PrintToString(contents.substr(position, 60));
         }
     }
     EXPECT_GT(size, 1 << 20);

@@ -26,7 +26,7 @@ std::string from_code_page(const char* page, std::string_view bytes) {
 }
 
 // Rates how likely a name was decoded correctly. Most letters of a name are lowercase; the wrong code page
-// turns them into capitals and signs.
+// turns them into capitals and symbols.
 int rate_decoding(std::string_view text) {
     int points = 0;
     while (!text.empty()) {

@@ -74,18 +74,18 @@ std::string hmac_sha256(std::string_view key, std::string_view text) {
 }
 
 std::string derive_key(std::string_view secret, std::string_view salt, std::string_view purpose) {
-    const std::string bare = hmac_sha256(salt, secret);
-    return hmac_sha256(bare, std::string{purpose} + '\x01');
+    const std::string pseudorandom_key = hmac_sha256(salt, secret);
+    return hmac_sha256(pseudorandom_key, std::string{purpose} + '\x01');
 }
 
 std::string encrypt(std::string_view key, std::string_view nonce, std::string_view text,
-                    std::string_view purpose) {
+                    std::string_view associated_data) {
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
     std::string bytes(text.size() + tag_size, '\0');
     int length = 0;
     check(::EVP_EncryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
-    check(::EVP_EncryptUpdate(cipher.get(), nullptr, &length, readable(purpose),
-                              static_cast<int>(purpose.size())));
+    check(::EVP_EncryptUpdate(cipher.get(), nullptr, &length, readable(associated_data),
+                              static_cast<int>(associated_data.size())));
     check(::EVP_EncryptUpdate(cipher.get(), writable(bytes), &length, readable(text),
                               static_cast<int>(text.size())));
     check(::EVP_EncryptFinal_ex(cipher.get(), writable(bytes) + length, &length));
@@ -94,15 +94,15 @@ std::string encrypt(std::string_view key, std::string_view nonce, std::string_vi
 }
 
 std::optional<std::string> decrypt(std::string_view key, std::string_view nonce, std::string_view encrypted,
-                                   std::string_view purpose) {
+                                   std::string_view associated_data) {
     if (encrypted.size() < tag_size) return std::nullopt;
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
     std::string text(encrypted.size() - tag_size, '\0');
     std::string tag{encrypted.substr(text.size())};
     int length = 0;
     check(::EVP_DecryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
-    check(::EVP_DecryptUpdate(cipher.get(), nullptr, &length, readable(purpose),
-                              static_cast<int>(purpose.size())));
+    check(::EVP_DecryptUpdate(cipher.get(), nullptr, &length, readable(associated_data),
+                              static_cast<int>(associated_data.size())));
     check(::EVP_DecryptUpdate(cipher.get(), writable(text), &length, readable(encrypted),
                               static_cast<int>(text.size())));
     check(::EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag.data()));

@@ -112,7 +112,7 @@ std::shared_ptr<const LastUses> last_uses(Connection& db) {
     return cached.uses;
 }
 
-struct Listed {
+struct ListedConversation {
     const Conversation* conversation;
     LastUse last_use;
 };
@@ -125,10 +125,10 @@ LastUse last_use_of(const Conversation& conversation, const LastUses& uses) {
     return last;
 }
 
-void sort_by_last_use(std::vector<Listed>& listed, const LastUses& uses) {
-    for (Listed& item : listed)
+void sort_by_last_use(std::vector<ListedConversation>& listed, const LastUses& uses) {
+    for (ListedConversation& item : listed)
         item.last_use = last_use_of(*item.conversation, uses);
-    std::ranges::stable_sort(listed, std::greater{}, &Listed::last_use);
+    std::ranges::stable_sort(listed, std::greater{}, &ListedConversation::last_use);
 }
 
 Json list_item(const Conversation& conversation) {
@@ -200,19 +200,21 @@ SearchResults find_conversations(Connection& db, const Search& search) {
 
 Json list_conversations(const SearchResults& found, const Search& search) {
     const Filter filter{found, search};
-    std::vector<Listed> listed;
+    std::vector<ListedConversation> listed;
     for (auto item = found.conversations->rbegin(); item != found.conversations->rend(); ++item) {
         if (filter.matches(**item)) listed.push_back({item->get()});
     }
     if (found.last_uses) sort_by_last_use(listed, *found.last_uses);
-    std::ranges::stable_partition(listed, [](const Listed& item) { return item.conversation->is_pinned; });
+    std::ranges::stable_partition(
+        listed, [](const ListedConversation& item) { return item.conversation->is_pinned; });
     if (!found.title_hits.empty())
-        std::ranges::stable_partition(
-            listed, [&](const Listed& item) { return found.title_hits.contains(item.conversation->id); });
+        std::ranges::stable_partition(listed, [&](const ListedConversation& item) {
+            return found.title_hits.contains(item.conversation->id);
+        });
 
     Json items = Json::array();
     if (search.ids) {
-        for (const Listed& item : listed)
+        for (const ListedConversation& item : listed)
             items.push_back(item.conversation->id);
         return {{"ids", std::move(items)}};
     }

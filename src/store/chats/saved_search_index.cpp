@@ -2,7 +2,7 @@
 
 #include "base/failure.h"
 #include "store/chats/search.h"
-#include "store/chats/searched_texts.h"
+#include "store/chats/searchable_texts.h"
 #include "store/sealed_blocks.h"
 #include "store/sealing_vfs.h"
 #include "store/workspace.h"
@@ -56,8 +56,8 @@ void index_table(Connection& saved_index, Workspace& workspace, Connection& read
                  const std::stop_token& stop) {
     const WordRows& rows = saved_index.cached<WordRows>();
     while (!stop.stop_requested()) {
-        const SearchedTexts found = read_texts(reader, part);
-        for (const SearchedText& text : found.texts) {
+        const SearchableTexts found = read_texts(reader, part);
+        for (const SearchableText& text : found.texts) {
             index(saved_index, text);
             saved_index.run("INSERT INTO search.texts VALUES(?1,?2,?3,?4,?5)", rows.entry_of_row.size() - 1,
                             std::int64_t{rows.entry_of_row.back()}, static_cast<int>(text.source), text.row,
@@ -144,8 +144,8 @@ IndexComparison compare_saved_index(Connection& reader, const fs::path& saved, c
     Rows indexed = saved_index.query("SELECT entry,source,number,seal FROM texts ORDER BY row");
     bool has_row = indexed.next();
     for (const auto& [source, before, first] : all_index_parts) {
-        bool is_in_part = false;  // inside a range of missing rows
-        const auto pass = [&](bool is_same) {
+        bool is_in_missing_range = false;
+        const auto consume_indexed_row = [&](bool is_same) {
             const auto entry = static_cast<std::uint32_t>(indexed.integer(0));
             const auto row = static_cast<std::uint32_t>(indexed.integer(2));
             const bool is_message = source == IndexPart::messages;
@@ -160,20 +160,20 @@ IndexComparison compare_saved_index(Connection& reader, const fs::path& saved, c
         };
         scan_rows(reader, source, stop, [&](std::int64_t row, std::int64_t digest) {
             while (is_indexed_from(row + 1))
-                pass(false);
+                consume_indexed_row(false);
             const bool is_same = is_indexed_from(row) && indexed.integer(3) == digest;
-            if (is_indexed_from(row)) pass(is_same);
+            if (is_indexed_from(row)) consume_indexed_row(is_same);
             if (is_same) {
                 ++compared.same;
             } else {
                 ++compared.different;
-                if (!is_in_part) compared.missing.push_back({source, row + 1, row});
+                if (!is_in_missing_range) compared.missing.push_back({source, row + 1, row});
                 compared.missing.back().first = row;
             }
-            is_in_part = !is_same;
+            is_in_missing_range = !is_same;
         });
         while (is_indexed_from(std::numeric_limits<std::int64_t>::min()))
-            pass(false);
+            consume_indexed_row(false);
     }
     return compared;
 }

@@ -12,8 +12,8 @@ namespace store {
 
 namespace {
 
-constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
-                                                 "text", "prompt",      "output"};
+constexpr std::string_view searchable_members[] = {"name", "description", "role",  "personality",
+                                                   "text", "prompt",      "output"};
 
 // Scripts without spaces between words. Each of their characters is indexed as a word, so that a search
 // matches anywhere in a sentence.
@@ -204,7 +204,7 @@ bool is_searchable(Table table) {
 
 std::string searchable_text(const std::function<std::string_view(std::string_view member)>& text_of) {
     std::string words;
-    for (const std::string_view name : searched_members) {
+    for (const std::string_view name : searchable_members) {
         const std::string_view text = text_of(name);
         if (text.empty()) continue;
         if (!words.empty()) words += ' ';

@@ -5,7 +5,7 @@
 #include "base/failure.h"
 #include "platform/low_priority.h"
 #include "store/chats/saved_search_index.h"
-#include "store/chats/searched_texts.h"
+#include "store/chats/searchable_texts.h"
 #include "store/disk_space.h"
 
 namespace store {
@@ -142,7 +142,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
         load_or_build(stop, reader);
         return !stop.stop_requested();
     }
-    const SearchedTexts found = read_texts(reader, part);
+    const SearchableTexts found = read_texts(reader, part);
     for (std::size_t next = 0; next < found.texts.size();) {
         if (stop.stop_requested()) return false;
         auto db = workspace_.lock();
@@ -150,7 +150,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
         const auto end = Clock::now() + max_step_time;
         Savepoint savepoint{*db, "index_step", Savepoint::memory};
         do {
-            const SearchedText& text = found.texts[next++];
+            const SearchableText& text = found.texts[next++];
             if (still_exists(*db, text)) index(*db, text);
         } while (next < found.texts.size() && Clock::now() < end);
         savepoint.release();

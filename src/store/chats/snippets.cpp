@@ -44,22 +44,23 @@ std::vector<std::string> read_message(Connection& reader, std::int64_t row) {
     return {std::string{base::text(open_message(reader, rows.text(0), row), "text")}};
 }
 
-// Removes Markdown signs for headings, tables, bold text and code.
+// Removes Markdown markers for headings, tables, bold text and code.
 std::string strip_markdown(std::string line) {
-    for (const char* const sign : {"**", "`", "|"})
-        line = base::replace_all(line, sign, *sign == '|' ? " " : "");
+    for (const char* const marker : {"**", "`", "|"})
+        line = base::replace_all(line, marker, *marker == '|' ? " " : "");
     std::string shown;
     for (const std::string_view word : base::words(line)) {
-        const bool is_sign = word.find_first_not_of('#') == word.npos || word.starts_with("---");
-        if (!is_sign) shown.append(shown.empty() ? "" : " ").append(word);
+        const bool is_marker = word.find_first_not_of('#') == word.npos || word.starts_with("---");
+        if (!is_marker) shown.append(shown.empty() ? "" : " ").append(word);
     }
     return shown;
 }
 
-// Returns the part of `text` that matches `found`, a snippet of its normalized form, without Markdown signs.
+// Returns the part of `text` that matches `found`, a snippet of its normalized form, without Markdown
+// markers.
 std::string original_line(std::string_view text, std::string_view found) {
     std::size_t offset = 0;  // in the normalized text
-    const auto take_up_to = [&](std::size_t end) {
+    const auto consume_until = [&](std::size_t end) {
         const std::string_view from = text;
         while (!text.empty()) {
             std::string_view rest = text;
@@ -73,8 +74,8 @@ std::string original_line(std::string_view text, std::string_view found) {
         return from.substr(0, from.size() - text.size());
     };
     const std::size_t begin = normalize_for_index(text).find(found);
-    const bool is_first = take_up_to(begin).empty();
-    const std::string line = strip_markdown(std::string{take_up_to(begin + found.size())});
+    const bool is_first = consume_until(begin).empty();
+    const std::string line = strip_markdown(std::string{consume_until(begin + found.size())});
     return (is_first ? "" : "…") + line + (text.empty() ? "" : "…");
 }
 
@@ -111,7 +112,7 @@ void add_snippets(
         "PRAGMA temp_store=MEMORY;"
         "CREATE VIRTUAL TABLE temp.found_texts USING fts5(text,tokenize='unicode61 remove_diacritics 2')");
     const auto end = steady_clock::now() + time_limit;
-    std::vector<std::string> long_ones;
+    std::vector<std::string> long_conversations;
     for (Json& item : items) {
         if (steady_clock::now() > end) break;  // out of time: the remaining results are shown without lines
         const std::string id{base::text(item, "id")};
@@ -119,10 +120,10 @@ void add_snippets(
         if (auto line = find_line(reader, words, read.texts))
             item["found"] = std::move(*line);
         else if (!read.is_whole)
-            long_ones.push_back(id);
+            long_conversations.push_back(id);
     }
-    if (long_ones.empty()) return;
-    const MessageRows message_rows = find_matching_rows(long_ones);
+    if (long_conversations.empty()) return;
+    const MessageRows message_rows = find_matching_rows(long_conversations);
     for (Json& item : items) {
         const auto found = message_rows.find(std::string{base::text(item, "id")});
         if (found == message_rows.end()) continue;

@@ -74,14 +74,14 @@ constexpr DecidedStatus decided_since[] = {
     {Table::attachments, "post", "failed", "approved"},
 };
 
-bool is_any(const std::vector<std::string_view>& words, const Json& record, const char* member) {
+bool matches_any(const std::vector<std::string_view>& words, const Json& record, const char* member) {
     return words.empty() || std::ranges::any_of(words, [&](std::string_view word) {
                return base::text_equals(record, member, word);
            });
 }
 
 bool applies(const Rule& rule, const Json& record) {
-    return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
+    return matches_any(rule.kinds, record, "kind") && matches_any(rule.statuses, record, "status");
 }
 
 // Keeps the current record of posts published since the copy was made, so that the user isn't asked to
@@ -90,8 +90,8 @@ void keep_published_posts(store::Connection& current, store::Connection& copy) {
     for (const store::Record& post : find_records(copy, Table::attachments, {.kind = "post"})) {
         const store::Record current_post =
             load_if_intact(current, Table::attachments, base::text(*post, "id"));
-        if (current_post &&
-            (is_any({"sent", "sending"}, *current_post, "status") || base::flag(*current_post, "mayBeOut")))
+        if (current_post && (matches_any({"sent", "sending"}, *current_post, "status") ||
+                             base::flag(*current_post, "mayBeOut")))
             save_record(copy, Table::attachments, *current_post);
     }
 }

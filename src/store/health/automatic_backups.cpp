@@ -79,7 +79,7 @@ void write_archive(const fs::path& snapshot, TemporaryFile& archive, const std::
     });
 }
 
-void check_as_for_restore(const fs::path& backup, const std::stop_token& stop) {
+void verify_or_remove(const fs::path& backup, const std::stop_token& stop) {
     try {
         const BackupReader reader{backup, stop};
         verify_backup(*reader);
@@ -119,15 +119,15 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
         const auto archive = temporary("Cannot create compressed backup");
         write_archive(snapshot->path(), *archive, stop);
         base::or_fail("Cannot publish backup", [&] { archive->publish(backup); });
-        check_as_for_restore(backup, stop);
+        verify_or_remove(backup, stop);
     });
     return backup;
 }
 
 fs::path resolve_inside(const fs::path& folder, const fs::path& backup, const char* error_message,
-                        const char* escaped) {
+                        const char* outside_message) {
     const fs::path resolved = base::or_fail(error_message, [&] { return fs::canonical(backup); });
-    if (resolved.parent_path() != folder) throw Failure{escaped};
+    if (resolved.parent_path() != folder) throw Failure{outside_message};
     return resolved;
 }
 
@@ -241,9 +241,9 @@ std::chrono::seconds AutomaticBackups::run_if_due(const std::stop_token& stop) {
         status = make_due_backup(workspace_, stop);
         failures_ = 0;
     } catch (const std::exception& failure) {
-        const bool is_to_blame = store::has_detected_damage(workspace_.file());
+        const bool has_damage = store::has_detected_damage(workspace_.file());
         status = {{"status", "error"},
-                  {"error", is_to_blame ? store::damage_found : failure.what()},
+                  {"error", has_damage ? store::damage_failure : failure.what()},
                   {"at", base::now_seconds()}};
         failures_ = std::min<unsigned>(failures_ + 1, std::size(after_failures) - 1);
     }

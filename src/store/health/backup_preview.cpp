@@ -132,7 +132,7 @@ Json validate_backup(const fs::path& copy, const std::string& filename) {
     struct stat info {};
     if (::fstat(lease.file(), &info) != 0) throw Failure{"Cannot inspect backup"};
     const auto bytes = static_cast<std::uintmax_t>(info.st_size);
-    if (bytes > max_backup_bytes && !filename.starts_with(large_copy))
+    if (bytes > max_backup_bytes && !filename.starts_with(large_copy_prefix))
         throw Failure{"Backup exceeds the supported 2 GiB recovery limit"};
     refuse_side_files(copy);
     // Runs the checks in parallel, since each reads the whole copy.

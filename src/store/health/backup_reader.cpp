@@ -39,11 +39,11 @@ std::string immutable_uri(const fs::path& file) {
     constexpr std::string_view special = "%?#";
     std::string name = "file:";
     const std::string absolute = fs::absolute(file);
-    for (const char sign : absolute) {
-        if (special.find(sign) == std::string_view::npos) {
-            name += sign;
+    for (const char c : absolute) {
+        if (special.find(c) == std::string_view::npos) {
+            name += c;
         } else {
-            name += '%' + base::hex({&sign, 1});
+            name += '%' + base::hex({&c, 1});
         }
     }
     return name + "?immutable=1";

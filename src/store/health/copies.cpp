@@ -74,7 +74,7 @@ fs::path make_copy(const fs::path& workspace, std::string name_prefix,
     name_prefix = name_prefix_by_size(unfinished->path(), std::move(name_prefix));
     fs::path copy = folder / new_name(name_prefix, ".sqlite3", time_of_next_copy(folder));
     base::or_fail(no_folder, [&] { unfinished->publish(copy); });
-    if (name_prefix.starts_with(large_copy)) remove_other_large_copies(copy, needed);
+    if (name_prefix.starts_with(large_copy_prefix)) remove_other_large_copies(copy, needed);
     return copy;
 }
 
@@ -124,7 +124,7 @@ fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>
 }
 
 fs::path make_large_copy(const fs::path& workspace, const std::stop_token& stop) {
-    return make_copy(workspace, std::string{large_copy} + "auto-", {}, stop);
+    return make_copy(workspace, std::string{large_copy_prefix} + "auto-", {}, stop);
 }
 
 void or_report_damage(const fs::path& workspace, const std::stop_token& stop,
@@ -134,7 +134,7 @@ void or_report_damage(const fs::path& workspace, const std::stop_token& stop,
     } catch (const FullDisk&) {
         throw;
     } catch (const Failure&) {
-        if (!stop.stop_requested() && is_damaged(workspace)) throw Failure{store::damage_found};
+        if (!stop.stop_requested() && is_damaged(workspace)) throw Failure{store::damage_failure};
         throw;
     }
 }

@@ -24,7 +24,8 @@ std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
 std::filesystem::path make_large_copy(const std::filesystem::path& workspace,
                                       const std::stop_token& stop = {});
 
-// Runs `copy`. If it fails, reads the whole workspace file, and fails with `damage_found` if that is damaged.
+// Runs `copy`. If it fails, reads the whole workspace file, and fails with `damage_failure` if that is
+// damaged.
 void or_report_damage(const std::filesystem::path& workspace, const std::stop_token& stop,
                       const std::function<void()>& copy);
 

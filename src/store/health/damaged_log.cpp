@@ -67,10 +67,10 @@ bool is_log_damaged(const std::filesystem::path& file) {
     bool is_whole = true;
     while (read(frame)) {
         // Pages left from an earlier cycle of the log have other salts.
-        const bool is_of_this_round =
+        const bool is_from_current_cycle =
             number_at(frame, 8) == number_at(header, 16) && number_at(frame, 12) == number_at(header, 20);
-        is_whole = is_whole && is_of_this_round;
-        if (!is_of_this_round) continue;
+        is_whole = is_whole && is_from_current_cycle;
+        if (!is_from_current_cycle) continue;
         sum.add(Bytes{frame}.first(8));
         sum.add(Bytes{frame}.subspan(frame_header_size));
         is_whole = is_whole && sum.is(frame, 16);

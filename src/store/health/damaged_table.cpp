@@ -71,9 +71,9 @@ bool DamagedTable::read(OnDamage on_damage, const std::function<void(sqlite3_stm
         sqlite3_reset(rows.get());
         if (result == SQLITE_DONE) return is_whole;
         is_whole = false;
-        const auto behind = on_damage == skip ? next_readable_row(next) : std::nullopt;
-        if (!behind) return false;
-        next = *behind;
+        const auto next_readable = on_damage == skip ? next_readable_row(next) : std::nullopt;
+        if (!next_readable) return false;
+        next = *next_readable;
     }
 }
 

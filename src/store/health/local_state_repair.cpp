@@ -21,7 +21,7 @@ struct Contents {
 
 Contents read_contents(Connection& db) {
     Contents found;
-    const auto take = [&](sqlite3_stmt* row) {
+    const auto add_value = [&](sqlite3_stmt* row) {
         const auto text = [&](int column) {
             const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, column));
             return std::string{bytes ? bytes : "",
@@ -33,7 +33,7 @@ Contents read_contents(Connection& db) {
             found.is_whole = false;
         }
     };
-    if (!DamagedTable{db, "state"}.read(DamagedTable::skip, take)) found.is_whole = false;
+    if (!DamagedTable{db, "state"}.read(DamagedTable::skip, add_value)) found.is_whole = false;
     return found;
 }
 

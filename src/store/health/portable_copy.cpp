@@ -28,7 +28,7 @@ using store::Connection;
 constexpr const char* format = "tavrel-portable-backup-1";
 constexpr const char* not_a_portable_copy = "This is not a Tavrel backup for another computer";
 constexpr const char* export_marker_extension = ".export";
-constexpr const char* is_damaged = "The backup is damaged";
+constexpr const char* damaged_message = "The backup is damaged";
 
 std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char* error_message) {
     return base::or_fail(error_message, [&] { return unfinished_copy(profile); });
@@ -38,9 +38,9 @@ std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char*
 // it.
 std::unique_ptr<TemporaryFile> write_export_marker(const fs::path& profile, const fs::path& unfinished) {
     return base::or_fail("Cannot prepare the backup", [&] {
-        auto note = unfinished_sibling((backups_folder(profile) / "copy") += export_marker_extension);
-        base::write_file(note->path(), fs::absolute(unfinished).native());
-        return note;
+        auto marker = unfinished_sibling((backups_folder(profile) / "copy") += export_marker_extension);
+        base::write_file(marker->path(), fs::absolute(unfinished).native());
+        return marker;
     });
 }
 
@@ -89,7 +89,7 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
         return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
                           unpacked.file(), database->size, {});
     });
-    if (size != database->size) throw Failure{is_damaged};
+    if (size != database->size) throw Failure{damaged_message};
 }
 
 Json read_meta(Connection& db) {
@@ -99,7 +99,7 @@ Json read_meta(Connection& db) {
         return rows.text_copy(0);
     });
     const std::optional<Json> meta = base::parse_json(text);
-    if (!meta) throw Failure{is_damaged};
+    if (!meta) throw Failure{damaged_message};
     if (!base::text_equals(*meta, "format", format))
         throw Failure{"This backup comes from a newer Tavrel; update Tavrel first"};
     return *meta;
@@ -107,7 +107,7 @@ Json read_meta(Connection& db) {
 
 std::string bytes_in(const Json& meta, const char* member) {
     const auto bytes = base::decode_base64(base::text(meta, member));
-    if (!bytes) throw Failure{is_damaged};
+    if (!bytes) throw Failure{damaged_message};
     return *bytes;
 }
 
@@ -116,7 +116,7 @@ std::vector<BlobColumn> columns_in(const Json& meta) {
     const auto is_pair = [](const Json& column) {
         return column.is_array() && column.size() == 2 && column[0].is_string() && column[1].is_string();
     };
-    if (!columns.is_array() || !std::ranges::all_of(columns, is_pair)) throw Failure{is_damaged};
+    if (!columns.is_array() || !std::ranges::all_of(columns, is_pair)) throw Failure{damaged_message};
     return columns.get<std::vector<BlobColumn>>();
 }
 
@@ -143,9 +143,9 @@ std::int64_t open_copy(const fs::path& copy, const std::string& password) {
 
 fs::path export_copy(const fs::path& workspace, const std::string& password, const fs::path& folder,
                      const std::string& version) {
-    constexpr std::size_t fewest_signs = 10;
+    constexpr std::size_t min_password_length = 10;
     constexpr int level = 6;
-    if (base::count_characters(password) < fewest_signs)
+    if (base::count_characters(password) < min_password_length)
         throw Failure{"Use a password of at least 10 characters"};
     std::error_code error;
     if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
@@ -155,7 +155,7 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     seal_copy(copy->path(), password, version);
     require_disk_space(folder, fs::file_size(copy->path()));  // encrypted data doesn't compress
     const fs::path unfinished = folder / (".tavrel-" + base::new_uuid() + ".part");
-    const auto note = write_export_marker(workspace.parent_path(), unfinished);
+    const auto marker = write_export_marker(workspace.parent_path(), unfinished);
     const auto archive = base::or_fail("Cannot write to this folder",
                                        [&] { return std::make_unique<TemporaryFile>(unfinished); });
     base::or_fail("Cannot write the backup",
@@ -167,10 +167,11 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
 
 void remove_unfinished_exports(const fs::path& profile) {
     for (const char* const folder : {unfinished_folder, fallback_unfinished_folder}) {
-        for (const fs::path& note : base::entries_of(profile / folder)) {
-            if (note.extension() != export_marker_extension || is_from_this_process(note.filename().native()))
+        for (const fs::path& marker : base::entries_of(profile / folder)) {
+            if (marker.extension() != export_marker_extension ||
+                is_from_this_process(marker.filename().native()))
                 continue;
-            std::ifstream text{note};
+            std::ifstream text{marker};
             std::string unfinished;
             std::error_code ignored;
             if (std::getline(text, unfinished)) fs::remove(unfinished, ignored);

@@ -76,12 +76,12 @@ std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups) {
 }
 
 std::vector<FoundFile> large_copies(const std::filesystem::path& backups) {
-    return newest_first(
-        copies(backups, Kind::file, [](std::string_view name) { return name.starts_with(large_copy); }));
+    return newest_first(copies(backups, Kind::file,
+                               [](std::string_view name) { return name.starts_with(large_copy_prefix); }));
 }
 
 bool is_backup_name(std::string_view name) {
-    if (name.starts_with(large_copy)) return name.ends_with(".sqlite3");
+    if (name.starts_with(large_copy_prefix)) return name.ends_with(".sqlite3");
     return name.size() >= 10 && name.starts_with("workspace-") &&
            (name.ends_with(".sqlite3") || name.ends_with(".zip"));
 }
@@ -96,7 +96,7 @@ std::string new_name(std::string_view prefix, std::string_view extension, std::i
 
 std::string name_prefix_by_size(const std::filesystem::path& copy, std::string prefix) {
     const bool is_large = std::filesystem::file_size(copy) > max_backup_bytes;
-    if (is_large && !prefix.starts_with(large_copy)) prefix.insert(0, "large-");
+    if (is_large && !prefix.starts_with(large_copy_prefix)) prefix.insert(0, "large-");
     return prefix;
 }
 

@@ -23,7 +23,7 @@ std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups); 
 
 // Prefix of plain copies of a workspace beyond 2 GiB, which has no regular backups. One of each kind is kept:
 // automatic, manual, and from before the last restore or import.
-inline constexpr std::string_view large_copy = "large-workspace-";
+inline constexpr std::string_view large_copy_prefix = "large-workspace-";
 
 std::vector<FoundFile> large_copies(const std::filesystem::path& backups);  // newest first
 
@@ -35,7 +35,7 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups);  // ne
 std::string new_name(std::string_view prefix, std::string_view extension = {},
                      std::int64_t time = base::now_seconds());
 
-// Returns the beginning of that name, with the prefix `large_copy` if the copy is that large.
+// Returns the beginning of that name, with `large_copy_prefix` in front if the copy is that large.
 std::string name_prefix_by_size(const std::filesystem::path& copy, std::string prefix);
 
 // Creates a folder for a damaged database that is about to be replaced.

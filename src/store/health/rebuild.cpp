@@ -27,7 +27,7 @@ struct Entry {
     std::string sql;
 };
 
-struct Missing {
+struct MissingRow {
     std::string id;
     std::int64_t row;
     bool is_unreadable;  // its page is intact, but not its contents
@@ -35,7 +35,7 @@ struct Missing {
 
 struct Table {
     DamagedTable source;
-    std::vector<Missing> missing;
+    std::vector<MissingRow> missing;
     std::vector<std::string> unindexed;    // ids that the table's own index lacks
     bool is_whole = true;                  // every page could be read
     bool is_index_read = false;            // the index could be read to its end
@@ -43,7 +43,7 @@ struct Table {
     std::vector<std::string> from_backup;  // ids of restored records
 };
 
-bool opens(sqlite3_value* payload) {
+bool can_open(sqlite3_value* payload) {
     try {
         platform::open_sealed({static_cast<const char*>(sqlite3_value_blob(payload)),
                                static_cast<std::size_t>(sqlite3_value_bytes(payload))});
@@ -80,13 +80,14 @@ class Writer {
   public:
     Writer(Connection& copy, const DamagedTable& table) : table_(table) {
         std::string names = "rowid";
-        std::string marks = "?1";
+        std::string placeholders = "?1";
         for (const std::string& column : table.columns()) {
             names += ',' + quote_identifier(column);
-            marks += ",?";
+            placeholders += ",?";
         }
         const std::string name = quote_identifier(table.name());
-        insert_ = prepare(copy, "INSERT OR REPLACE INTO " + name + '(' + names + ") VALUES(" + marks + ')');
+        insert_ =
+            prepare(copy, "INSERT OR REPLACE INTO " + name + '(' + names + ") VALUES(" + placeholders + ')');
         find_rowid_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE rowid=?1");
         if (!table.key().empty())
             find_id_ =
@@ -101,7 +102,7 @@ class Writer {
     // `first`: index of the table's first column in `row`. Returns false if the contents are damaged.
     bool write(sqlite3_stmt* row, int first, std::int64_t rowid) {
         const int count = static_cast<int>(table_.columns().size());
-        if (payload_ && !opens(sqlite3_column_value(row, payload_ - 1 + first))) return false;
+        if (payload_ && !can_open(sqlite3_column_value(row, payload_ - 1 + first))) return false;
         if (rowid != any_row) {
             sqlite3_bind_int64(insert_.get(), 1, rowid);
         } else {
@@ -182,7 +183,8 @@ void copy_table(Connection& copy, Table& table, OnUnreadable on_unreadable) {
         ++listed;
         if (writer.has(id)) return;
         const auto known = table.missing.begin() + static_cast<std::ptrdiff_t>(unreadable_rows);
-        if (std::any_of(table.missing.begin(), known, [&](const Missing& other) { return other.id == id; }))
+        if (std::any_of(table.missing.begin(), known,
+                        [&](const MissingRow& other) { return other.id == id; }))
             return;
         table.missing.push_back({std::string{id}, row, false});
     });
@@ -204,13 +206,14 @@ bool share_ids(std::string_view one, std::string_view other) {
     });
 }
 
-struct Misplaced {
+struct MisplacedRowCounts {
     int moved = 0;
     int dropped = 0;
 };
 
 // A damaged page can attach rows to the wrong table. Moves them to the table whose index lists them.
-void move_misplaced_rows(Connection& copy, Table& table, std::vector<Table>& all, Misplaced& counts) {
+void move_misplaced_rows(Connection& copy, Table& table, std::vector<Table>& all,
+                         MisplacedRowCounts& counts) {
     const std::string table_name = quote_identifier(table.source.name());
     const std::string key = quote_identifier(table.source.key());
     for (const std::string& id : table.unindexed) {
@@ -227,7 +230,7 @@ void move_misplaced_rows(Connection& copy, Table& table, std::vector<Table>& all
                 copy.run("INSERT INTO " + quote_identifier(other.source.name()) + '(' + columns +
                              ") SELECT " + columns + " FROM " + table_name + " WHERE " + key + "=?1",
                          id);
-                std::erase_if(other.missing, [&](const Missing& missing) { return missing.id == id; });
+                std::erase_if(other.missing, [&](const MissingRow& missing) { return missing.id == id; });
             }
             copy.run("DELETE FROM " + table_name + " WHERE " + key + "=?1", id);
             ++(is_there ? counts.dropped : counts.moved);
@@ -251,7 +254,7 @@ void add_unknown_losses(Connection& backup, Connection& copy, Table& table) {
     while (rows.next()) {
         const std::string id = rows.text_copy(0);
         if (!writer.has(id) &&
-            std::ranges::none_of(table.missing, [&](const Missing& known) { return known.id == id; }))
+            std::ranges::none_of(table.missing, [&](const MissingRow& known) { return known.id == id; }))
             table.missing.push_back({id, rows.integer(1), false});
     }
 }
@@ -262,11 +265,12 @@ class DeletedChats {
     DeletedChats(Connection& copy, const Table& chats) : chats_(chats), writer_(copy, chats.source) {}
 
     // `first`: index of the table's first column in `row`.
-    bool contained(const DamagedTable& table, sqlite3_stmt* row, int first) {
+    bool includes_chat_of(const DamagedTable& table, sqlite3_stmt* row, int first) {
         if (may_lack_more(chats_)) return false;  // the deleted chats are unknown
         const std::string chat = chat_of(table, row, first);
         return !chat.empty() && !writer_.has(chat) &&
-               std::ranges::none_of(chats_.missing, [&](const Missing& known) { return known.id == chat; });
+               std::ranges::none_of(chats_.missing,
+                                    [&](const MissingRow& known) { return known.id == chat; });
     }
 
   private:
@@ -300,13 +304,13 @@ void restore_missing_rows(Connection& backup, Connection& copy, Table& table, De
                                               quote_identifier(table.source.key()) + "=?1");
     if (!row) return;
     Writer writer{copy, table.source};
-    std::erase_if(table.missing, [&](const Missing& missing) {
+    std::erase_if(table.missing, [&](const MissingRow& missing) {
         if (is_never_restored(table, missing.id)) return false;
         sqlite3_bind_text(row.get(), 1, missing.id.data(), static_cast<int>(missing.id.size()),
                           SQLITE_TRANSIENT);
         const std::int64_t rowid = writer.is_taken(missing.row) ? any_row : missing.row;
         const bool is_there = sqlite3_step(row.get()) == SQLITE_ROW;
-        const bool was_deleted = is_there && deleted.contained(table.source, row.get(), 0);
+        const bool was_deleted = is_there && deleted.includes_chat_of(table.source, row.get(), 0);
         const bool is_restored = is_there && !was_deleted && writer.write(row.get(), 0, rowid);
         sqlite3_reset(row.get());
         if (is_restored) table.from_backup.push_back(missing.id);
@@ -319,7 +323,7 @@ void restore_table(Connection& backup, Connection& copy, Table& table, DeletedCh
     Writer writer{copy, table.source};
     DamagedTable{backup, table.source.name()}.read(DamagedTable::skip, [&](sqlite3_stmt* row) {
         const std::string id = text_in(table.source, row, 1, table.source.key());
-        if (deleted.contained(table.source, row, 1) || is_never_restored(table, id)) return;
+        if (deleted.includes_chat_of(table.source, row, 1) || is_never_restored(table, id)) return;
         if (writer.write(row, 1, sqlite3_column_int64(row, 0))) table.from_backup.push_back(id);
     });
     table.is_lost = false;
@@ -408,7 +412,7 @@ bool is_key_lost(Connection& db) {
     for (const std::string& table : store::workspace_tables()) {
         const Statement rows = prepare(db, "SELECT payload FROM " + table);
         while (rows && sqlite3_step(rows.get()) == SQLITE_ROW) {
-            if (opens(sqlite3_column_value(rows.get(), 0))) return false;
+            if (can_open(sqlite3_column_value(rows.get(), 0))) return false;
             has_records = true;
         }
     }
@@ -438,14 +442,14 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
             throw Failure{"Cannot fully read the database columns"};
         copy_table(copy, tables.back(), on_unreadable);
     }
-    Misplaced misplaced;
+    MisplacedRowCounts misplaced;
     for (Table& table : tables)
         move_misplaced_rows(copy, table, tables, misplaced);
     complete(copy, layout, tables);
     const bool lacks_more = std::ranges::any_of(tables, may_lack_more);
     const bool has_backup = restore_from_backups(backups, copy, tables);
     for (const Table& table : tables) {
-        const auto is_unreadable = [&](const Missing& missing) {
+        const auto is_unreadable = [&](const MissingRow& missing) {
             return missing.is_unreadable && !is_never_restored(table, missing.id);
         };
         if (on_unreadable == OnUnreadable::fail && std::ranges::any_of(table.missing, is_unreadable))

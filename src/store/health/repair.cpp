@@ -112,9 +112,10 @@ std::optional<Json> prepare_repair(const fs::path& profile, OnUnreadable on_unre
     const Json source = fingerprint_files(profile, use);
     std::error_code ignored;
     fs::remove(profile / manifest_file, ignored);
-    const bool may_take_page = on_unreadable == OnUnreadable::skip && use == DatabaseUse::closed;
-    const Json report = may_take_page ? rebuild_with_any_first_page(profile)
-                                      : rebuild_from(profile / workspace_file, profile, on_unreadable);
+    const bool may_replace_first_page = on_unreadable == OnUnreadable::skip && use == DatabaseUse::closed;
+    const Json report = may_replace_first_page
+                            ? rebuild_with_any_first_page(profile)
+                            : rebuild_from(profile / workspace_file, profile, on_unreadable);
     if (fingerprint_files(profile, use) != source) return std::nullopt;
     base::or_fail("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
     return report;

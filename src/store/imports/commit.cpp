@@ -41,15 +41,15 @@ class Merge {
     // Returns false if the conversation was deleted meanwhile. It stays deleted.
     bool extend(const PreparedConversation& conversation) {
         const std::string& id = conversation.id;
-        const std::string waiting = temporary_conversation_id(id);
+        const std::string temporary_id = temporary_conversation_id(id);
         if (!conversation_exists(db_, id)) {
-            db_.run("DELETE FROM messages WHERE conversation_id=?1", waiting);
-            db_.run("DELETE FROM source_records WHERE conversation_id=?1", waiting);
+            db_.run("DELETE FROM messages WHERE conversation_id=?1", temporary_id);
+            db_.run("DELETE FROM source_records WHERE conversation_id=?1", temporary_id);
             return false;
         }
-        db_.run("UPDATE source_records SET conversation_id=?2 WHERE conversation_id=?1", waiting, id);
+        db_.run("UPDATE source_records SET conversation_id=?2 WHERE conversation_id=?1", temporary_id, id);
         if (conversation.new_messages > 0) {
-            db_.run("UPDATE messages SET conversation_id=?2 WHERE conversation_id=?1", waiting, id);
+            db_.run("UPDATE messages SET conversation_id=?2 WHERE conversation_id=?1", temporary_id, id);
             db_.run("UPDATE conversations SET payload=?2 WHERE id=?1", id, Blob{conversation.header});
             index_conversation(db_, id);
             new_messages_ += conversation.new_messages;
@@ -62,13 +62,13 @@ class Merge {
     }
 
     void assign_project(const PreparedConversation& conversation) {
-        Record kept;
+        Record stored;
         try {
-            kept = load_organization_strict(db_, conversation.id);
+            stored = load_organization_strict(db_, conversation.id);
         } catch (const Failure&) {
             return;  // its project is unknown; the import continues
         }
-        Json organization = *kept;
+        Json organization = *stored;
         const std::string project = conversation.project.value_or(std::string{project_});
         // A project that was deleted meanwhile is ignored.
         const bool needs_project = base::text(organization, "projectId").empty() && !project.empty() &&

@@ -92,7 +92,7 @@ void require_import_space(const Workspace& workspace, std::size_t bytes) {
     const std::uintmax_t log = size_of(file + "-wal");
     const std::uintmax_t removal_bytes = std::max(log, std::min(size_of(file) + log, max_log_bytes));
     if (!has_disk_space(file, 2 * bytes + log + removal_bytes))  // for the log and for the file
-        throw Failure{disk_is_full};
+        throw Failure{disk_full_failure};
 }
 
 void clear_import_or_retry_later(Workspace& workspace, std::string_view job) {

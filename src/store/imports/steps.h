@@ -45,9 +45,9 @@ class ImportStep {
 
 // Fails unless the disk has room for `bytes` and for removing the import again, which also uses the log.
 void require_import_space(const Workspace& workspace, std::size_t bytes);
-inline constexpr const char* disk_is_full = "The disk has too little free space for this import";
+inline constexpr const char* disk_full_failure = "The disk has too little free space for this import";
 
-// Removes everything that a job has staged and prepared. The caller holds `workspace.importing()`.
+// Removes everything that a job has staged and prepared. The caller holds `workspace.import_mutex()`.
 void clear_import_or_retry_later(Workspace& workspace, std::string_view job);  // on failure, retried later
 
 // Imports that were interrupted by the end of the program or could not be removed. They can be large, so a

@@ -44,11 +44,11 @@ bool is_large_picture(const Json& value) {
 }
 
 // Removes the text up to `separator`, and the separator, from the front of `rest`. Returns the text.
-std::string_view take_until(std::string_view& rest, char separator) {
+std::string_view consume_until(std::string_view& rest, char separator) {
     const std::size_t end = rest.find(separator);
-    const std::string_view taken = rest.substr(0, end);
+    const std::string_view consumed = rest.substr(0, end);
     rest.remove_prefix(end == std::string_view::npos ? rest.size() : end + 1);
-    return taken;
+    return consumed;
 }
 
 }  // namespace
@@ -90,11 +90,11 @@ std::optional<std::string> find_picture(Connection& db, std::string_view url) {
     if (!url.starts_with(picture_url_prefix)) return std::nullopt;
     url.remove_prefix(picture_url_prefix.size());
     const auto source =
-        base::decode_base64(replace_characters(std::string{take_until(url, '/')}, "-_", "+/"));
+        base::decode_base64(replace_characters(std::string{consume_until(url, '/')}, "-_", "+/"));
     if (!source) return std::nullopt;
     std::string_view rest = *source;
-    const std::string_view name = take_until(rest, '\n');
-    const std::string_view member = take_until(rest, '\n');
+    const std::string_view name = consume_until(rest, '\n');
+    const std::string_view member = consume_until(rest, '\n');
     constexpr Table tables[] = {Table::agents, Table::projects};
     const Table* const table = std::ranges::find(tables, name, name_of);
     const Record record = table == std::end(tables) ? nullptr : load_record(db, *table, rest);

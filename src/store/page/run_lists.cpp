@@ -137,7 +137,7 @@ bool add_checks(Json& run, Json checks) {
     return is_cut;
 }
 
-Json write_run(const StoredRun& stored) {
+Json serialize_run(const StoredRun& stored) {
     const QuickRecord record{stored.sealed};
     Json run{{"row", stored.row}, {"hasDiff", !record.text("diff").empty()}};
     if (is_hidden_run(record)) run["hidden"] = true;
@@ -182,7 +182,7 @@ std::optional<StoredRun> load_run(Connection& db, std::int64_t row) {
 }
 
 // Returns the rows of the runs among the search hits.
-std::unordered_set<std::int64_t> rows_with(Connection& db, const std::vector<std::string>& hits) {
+std::unordered_set<std::int64_t> rows_of_hits(Connection& db, const std::vector<std::string>& hits) {
     constexpr std::string_view tasks = "tasks:";
     std::unordered_set<std::int64_t> rows;
     for (const std::string_view hit : hits) {
@@ -214,7 +214,7 @@ Json serialize_runs(const std::vector<StoredRun>& runs) {
     Json list = Json::array();
     for (const StoredRun& run : runs) {
         try {
-            list.push_back(write_run(run));
+            list.push_back(serialize_run(run));
         } catch (const Failure&) {
             // Left out. The start has counted it as unreadable.
         }
@@ -224,9 +224,9 @@ Json serialize_runs(const std::vector<StoredRun>& runs) {
 
 std::vector<StoredRun> current_runs(Connection& db) {
     std::set<std::int64_t> rows;
-    for (const RecordFilter& choice :
+    for (const RecordFilter& filter :
          {RecordFilter{.statuses = open_task_states}, RecordFilter{.is_undecided = true}}) {
-        for (const std::int64_t row : find_rows(db, Table::tasks, choice))
+        for (const std::int64_t row : find_rows(db, Table::tasks, filter))
             rows.insert(row);
     }
     Rows latest = db.query("SELECT rowid FROM main.tasks ORDER BY rowid DESC LIMIT 100");
@@ -262,8 +262,8 @@ EndedSearch read_ended_search(const Json& filters) {
 
 EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
     constexpr std::size_t page_size = 100;
-    std::optional<std::unordered_set<std::int64_t>> with_words;
-    if (const auto hits = find_text(db, search.query)) with_words = rows_with(db, *hits);
+    std::optional<std::unordered_set<std::int64_t>> matching_rows;
+    if (const auto hits = find_text(db, search.query)) matching_rows = rows_of_hits(db, *hits);
     fill_record_index(db, Table::tasks);
     Rows rows = db.query(
         "SELECT row,task FROM temp.record_index WHERE table_id=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
@@ -272,11 +272,11 @@ EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
         static_cast<int>(Table::tasks), search.agent, search.project, search.has_changes,
         base::serialize_json(search.statuses));
     EndedRuns found;
-    found.indexing = with_words && index_state(db) == IndexState::building;
+    found.indexing = matching_rows && index_state(db) == IndexState::building;
     Teams teams{db};
     while (rows.next()) {
         const std::int64_t row = rows.integer(0);
-        if (with_words && !with_words->contains(row)) continue;
+        if (matching_rows && !matching_rows->contains(row)) continue;
         if (!teams.is_latest_run(rows.text(1))) continue;
         if (found.total++ < search.offset || found.page.size() == page_size) continue;
         if (auto run = load_run(db, row)) found.page.push_back(std::move(*run));

@@ -17,7 +17,7 @@ namespace store {
 namespace {
 
 template <Table table>
-Record with_agent_files(const Record& record) {
+Record with_picture_urls_of(const Record& record) {
     return with_picture_urls(table, record);
 }
 
@@ -33,8 +33,8 @@ Record own_note(const Record& note) {
 
 constexpr Source sources[] = {
     {"accounts", Table::accounts, [](const Record& record) { return record; }},
-    {"projects", Table::projects, with_agent_files<Table::projects>},
-    {"agents", Table::agents, with_agent_files<Table::agents>},
+    {"projects", Table::projects, with_picture_urls_of<Table::projects>},
+    {"agents", Table::agents, with_picture_urls_of<Table::agents>},
     {"imports", Table::import_jobs, with_few_warnings},
     {"memory", Table::memory, own_note},
     {"settings", Table::settings, cached_setting},
@@ -57,8 +57,8 @@ class Cursor {
     std::optional<std::uint64_t> next(std::uint64_t now) {
         text_ += ' ' + std::to_string(now);
         std::uint64_t version = 0;
-        if (place_ >= since_.size()) return std::nullopt;
-        const std::string_view part = since_[place_++];
+        if (position_ >= since_.size()) return std::nullopt;
+        const std::string_view part = since_[position_++];
         const auto read = std::from_chars(part.data(), part.data() + part.size(), version);
         return read.ec == std::errc{} ? std::optional{version} : std::nullopt;
     }
@@ -67,7 +67,7 @@ class Cursor {
   private:
     std::string text_;
     std::vector<std::string_view> since_;
-    std::size_t place_ = 0;
+    std::size_t position_ = 0;
 };
 
 using WrittenRows = std::optional<std::set<std::int64_t>>;  // nullopt: send the whole table
@@ -91,7 +91,7 @@ std::vector<Record> load_changed(Connection& db, Table table, const WrittenRows&
 }  // namespace
 
 WorkspaceChanges find_workspace_changes(Connection& db, std::string_view since) {
-    WorkspaceChanges snapshot;
+    WorkspaceChanges changes;
     Cursor cursor{db, since};
     for (const Source& source : sources) {
         const std::uint64_t version = db.version(name_of(source.table));
@@ -101,35 +101,35 @@ WorkspaceChanges find_workspace_changes(Connection& db, std::string_view since) 
         WorkspaceChanges::List list{.member = source.member, .shown = source.shown, .is_whole = !changed};
         if (changed) list.removed = deleted_since(db, source.table, *known);
         if (source.table == Table::tasks) {
-            snapshot.runs = changed ? load_runs(db, *changed) : current_runs(db);
+            changes.runs = changed ? load_runs(db, *changed) : current_runs(db);
         } else {
             list.records = load_changed(db, source.table, changed);
         }
-        snapshot.lists.push_back(std::move(list));
+        changes.lists.push_back(std::move(list));
     }
-    snapshot.cursor = cursor.text();
-    snapshot.unreadable = list_unreadable(db);
-    snapshot.has_media = !find_rows(db, Table::attachments, {.id_prefix = "media-"}).empty();
-    return snapshot;
+    changes.cursor = cursor.text();
+    changes.unreadable = list_unreadable(db);
+    changes.has_media = !find_rows(db, Table::attachments, {.id_prefix = "media-"}).empty();
+    return changes;
 }
 
-Json serialize_workspace_changes(const WorkspaceChanges& snapshot) {
+Json serialize_workspace_changes(const WorkspaceChanges& changes) {
     Json lists = Json::object();
-    for (const WorkspaceChanges::List& list : snapshot.lists) {
+    for (const WorkspaceChanges::List& list : changes.lists) {
         Json records = Json::array();
         for (const Record& record : list.records) {
             if (const Record shown = list.shown(record)) records.push_back(*shown);
         }
-        if (!list.shown) records = serialize_runs(snapshot.runs);
+        if (!list.shown) records = serialize_runs(changes.runs);
         if (!list.is_whole && records.empty() && list.removed.empty()) continue;
         lists[list.member] = {{"records", std::move(records)}};
         if (list.is_whole) lists[list.member]["whole"] = true;
         if (!list.removed.empty()) lists[list.member]["removed"] = list.removed;
     }
-    return {{"cursor", snapshot.cursor},
+    return {{"cursor", changes.cursor},
             {"lists", std::move(lists)},
-            {"unreadable", snapshot.unreadable},
-            {"hasMedia", snapshot.has_media}};
+            {"unreadable", changes.unreadable},
+            {"hasMedia", changes.has_media}};
 }
 
 }  // namespace store

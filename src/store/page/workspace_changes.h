@@ -28,6 +28,6 @@ struct WorkspaceChanges {
 WorkspaceChanges find_workspace_changes(Connection& db, std::string_view since);
 
 // {cursor, lists: {name: {whole, records, removed}}, unreadable, hasMedia}
-Json serialize_workspace_changes(const WorkspaceChanges& snapshot);
+Json serialize_workspace_changes(const WorkspaceChanges& changes);
 
 }  // namespace store

@@ -10,7 +10,7 @@
 // Reads the texts for the word index from the tables.
 namespace store {
 
-struct SearchedText {
+struct SearchableText {
     IndexPart::Source source;
     std::int64_t row;
     std::int64_t digest;  // digest that changes whenever the record is written
@@ -19,17 +19,17 @@ struct SearchedText {
     std::string text;
 };
 
-struct SearchedTexts {
-    std::vector<SearchedText> texts;
+struct SearchableTexts {
+    std::vector<SearchableText> texts;
     std::int64_t last_row = 0;
     bool is_end = false;
     std::vector<UnreadableRow> unreadable;
 };
 
-SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // one batch, last rows first
+SearchableTexts read_texts(Connection& reader, const IndexPart& part);  // one batch, last rows first
 // Adds the text to the index unless a writer has indexed it meanwhile.
-void index(Connection& db, const SearchedText& text);
-bool still_exists(Connection& workspace, const SearchedText& text);
+void index(Connection& db, const SearchableText& text);
+bool still_exists(Connection& workspace, const SearchableText& text);
 
 // Calls `visit` for all rows of a table, last row first, without reading their texts.
 void scan_rows(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
