@@ -41,7 +41,7 @@ class Schedules : public WorkspaceWithAgent {
     Json save(const Json& more = Json::object(), bool is_confirmed = true) {
         return save_schedule(*test.lock(), form(more), is_confirmed);
     }
-    std::string refusal_of(const Json& more) {
+    std::string error_of(const Json& more) {
         return failure_of([&] { save(more); });
     }
     Json stored() { return record(Table::settings, "schedule:1"); }
@@ -98,7 +98,7 @@ TEST_F(Schedules, AreValidatedBeforeSaving) {
         {{{"id", "workflow:1"}}, "Invalid schedule"},
     };
     for (const auto& [more, error] : cases)
-        EXPECT_EQ(refusal_of(more), error) << more;
+        EXPECT_EQ(error_of(more), error) << more;
     EXPECT_EQ(failure_of([&] { save(Json::object(), false); }),
               "Confirm the schedule, including whether its runs start without asking");
 }
@@ -240,7 +240,7 @@ TEST_F(Schedules, DoNotRepeatAFailedStartAtOnce) {
     paused["enabled"] = false;
     save_schedule(*test.lock(), paused, true);
     EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array());
-    EXPECT_EQ(refusal_of(Json::object()), "Choose an existing agent");
+    EXPECT_EQ(error_of(Json::object()), "Choose an existing agent");
     add_agent("ada");
     change_agent({{"accountId", ""}});
     EXPECT_EQ(failure_of([&] { runner.start_now("schedule:1"); }),

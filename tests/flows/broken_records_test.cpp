@@ -124,25 +124,25 @@ class BrokenRecords : public EndToEndTest, public WithParamInterface<int> {
 
     // Goes through the actions of a day. Returns all failures, or an empty text.
     std::string use_app(int number) {
-        std::string wrong;
-        const auto try_it = [&](const std::string& what, const std::function<void()>& work) {
+        std::string failures;
+        const auto attempt = [&](const std::string& what, const std::function<void()>& work) {
             try {
                 work();
             } catch (const std::exception& failure) {
-                wrong += "\n  " + what + ": " + failure.what();
+                failures += "\n  " + what + ": " + failure.what();
             }
         };
         const auto expect = [](bool is_so) {
             if (!is_so) throw Failure{"it is missing"};
         };
         const std::string news = "News " + std::to_string(number);
-        try_it("a message", [&] {
+        attempt("a message", [&] {
             const Json post{{"channel", "Shop"}, {"text", news}, {"at", "2099-01-05 10:00"}};
             script_claude(answer_with("Roses\n```tavrel-posts\n" + Json::array({post}).dump() + "\n```"));
             const Json task = wait_for_end(send_message(chat, "mia", "Write something about roses"));
             if (task["status"] != "completed") throw Failure{task.dump()};
         });
-        try_it("a post", [&] {
+        attempt("a post", [&] {
             for (const Json& post : publish("posts")) {
                 if (post["text"] != news) continue;
                 publish("updatePost",
@@ -153,7 +153,7 @@ class BrokenRecords : public EndToEndTest, public WithParamInterface<int> {
                 return post["text"] == news && post["status"] == "sent";
             }));
         });
-        try_it("a search", [&] {
+        attempt("a search", [&] {
             const Json found = call_workspace("search", {{"query", "roses"}, {"lines", true}});
             expect(found["total"].get<int>() >= 1);
         });
@@ -178,21 +178,21 @@ class BrokenRecords : public EndToEndTest, public WithParamInterface<int> {
             {"mobile_action", "status", Json::object()},
         };
         for (const auto& [command, action, payload] : pages) {
-            try_it(std::string{command} + ' ' + action, [&] {
+            attempt(std::string{command} + ' ' + action, [&] {
                 tavrel->call(command, {{"action", action}, {"payload", payload}});
             });
         }
-        try_it("statistics", [&] { tavrel->call("stats_action", {{"days", 30}}); });
+        attempt("statistics", [&] { tavrel->call("stats_action", {{"days", 30}}); });
         for (const std::string target :
              {"/api/state", "/api/conversations?agent=mia", "/api/chat?agent=mia"}) {
-            try_it("phone " + target, [&] {
+            attempt("phone " + target, [&] {
                 const net::Response answer =
                     net::send({.url = "http://127.0.0.1:" + std::to_string(port) + target,
                                .headers = {{"Authorization", std::string{"Bearer "} + phone_key}}});
                 if (!answer.is_success()) throw Failure{std::to_string(answer.status) + ' ' + answer.body};
             });
         }
-        return wrong;
+        return failures;
     }
 
     std::string chat;
@@ -218,11 +218,11 @@ TEST_P(BrokenRecords, DoNotAffectOtherRecords) {
         }
         const std::string write = "UPDATE " + table + " SET payload=?2 WHERE rowid=?1";
         db.run(write, row, store::Blob{"broken"});
-        const std::string wrong = use_app(static_cast<int>(i) + 1);
+        const std::string failures = use_app(static_cast<int>(i) + 1);
         // Phones are not let in, but neither are they told that they were removed. That would make them
         // forget the connection.
         const Matcher<std::string> is_reported = MatchesRegex("(\n  phone [^:]*: 503 [^\n]*)+");
-        EXPECT_THAT(wrong, id == "mobile-devices" ? is_reported : Eq("")) << table << ' ' << id;
+        EXPECT_THAT(failures, id == "mobile-devices" ? is_reported : Eq("")) << table << ' ' << id;
         db.run(write, row, store::Blob{sealed});
     }
 }

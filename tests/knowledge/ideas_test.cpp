@@ -22,7 +22,7 @@ class Ideas : public Test {
     Json act(const char* action, const Json& payload = nullptr) {
         return ideas::run_action(*test.workspace, action, payload);
     }
-    std::string refusal_of(const char* action, const Json& payload) {
+    std::string error_of(const char* action, const Json& payload) {
         return failure_of([&] { act(action, payload); });
     }
     void save_link(const Json& members) {
@@ -71,7 +71,7 @@ TEST_F(Ideas, AreUnchangedByInvalidActions) {
         {"Add", nullptr, "Unknown ideas action"},
     };
     for (const auto& [action, payload, error] : cases)
-        EXPECT_EQ(refusal_of(action, payload), error) << action << payload;
+        EXPECT_EQ(error_of(action, payload), error) << action << payload;
     EXPECT_EQ(act("list")["tasks"][0]["title"], "Tea");
 }
 
@@ -94,7 +94,7 @@ TEST_F(Ideas, AreSharedOnceTheServiceIsLinked) {
     EXPECT_EQ(base::parse_json(service.requests()[1].body),
               (Json{{"text", "Map"}, {"sourceId", "tavrel-1"}}));
     EXPECT_EQ(act("toggle", {{"id", "b"}, {"done", true}, {"confirmed", true}})["done"], true);
-    EXPECT_EQ(refusal_of("toggle", {{"id", "b"}, {"done", false}, {"confirmed", true}}),
+    EXPECT_EQ(error_of("toggle", {{"id", "b"}, {"done", false}, {"confirmed", true}}),
               "ZelMail did not confirm the idea update");
 
     const std::size_t asked = service.requests().size();
@@ -108,7 +108,7 @@ TEST_F(Ideas, AreSharedOnceTheServiceIsLinked) {
         {"disconnect", {{"confirmed", false}}, "Confirm disconnecting shared ideas"},
     };
     for (const auto& [action, payload, error] : cases)
-        EXPECT_EQ(refusal_of(action, payload), error) << action << payload;
+        EXPECT_EQ(error_of(action, payload), error) << action << payload;
     EXPECT_EQ(service.requests().size(), asked);
 
     EXPECT_EQ(act("disconnect", {{"confirmed", true}})["tasks"][0]["title"], "Mine");
@@ -136,10 +136,10 @@ TEST_F(Ideas, DoNotFallBackToTheLocalListIfTheServiceFails) {
     link();
     for (const auto& [answers, error] : cases) {
         service.on(list_path, answers);
-        EXPECT_EQ(refusal_of("list", nullptr), error);
+        EXPECT_EQ(error_of("list", nullptr), error);
     }
     standins::redirect("https://mail.example", "http://127.0.0.1:9");
-    EXPECT_EQ(refusal_of("list", nullptr), unreachable);
+    EXPECT_EQ(error_of("list", nullptr), unreachable);
 }
 
 TEST_F(Ideas, RequireASecureUrlAndAToken) {

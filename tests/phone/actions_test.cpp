@@ -100,24 +100,24 @@ TEST_F(PhoneActions, AMessageUsesTheChosenChatAndAccount) {
 TEST_F(PhoneActions, AFailedRequestCanBeRetried) {
     Json failed =
         post("/api/send", {{"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}}).json();
-    const auto again = [&](const char* agent) {
+    const auto retry = [&](const char* agent) {
         return post(
             "/api/send",
             {{"agentId", agent}, {"conversationId", failed["conversationId"]}, {"again", failed["id"]}});
     };
     failed.update({{"status", "failed"}, {"startedAt", 1}});
     save(Table::tasks, failed);
-    Json tried = again("ann").json();
+    Json tried = retry("ann").json();
     EXPECT_EQ(tried["prompt"], "Buy tea");
     EXPECT_EQ(tried["attachments"][0]["name"], "tea.txt");
     EXPECT_TRUE(std::filesystem::exists(base::text(failed["attachments"][0], "path")));
 
     failed.update({{"continued", true}, {"prompt", "[Continuation 1] Go on"}, {"chatPrompt", "Buy tea"}});
     save(Table::tasks, failed);
-    tried = again("ann").json();
+    tried = retry("ann").json();
     EXPECT_EQ(tried["continued"], true);
     EXPECT_EQ(tried["prompt"], failed["prompt"]);
-    EXPECT_EQ(again("ben").error(), "Task not found");
+    EXPECT_EQ(retry("ben").error(), "Task not found");
 }
 
 TEST_F(PhoneActions, ARepeatedRequestIsExecutedOnce) {

@@ -295,13 +295,13 @@ TEST_F(PhoneViews, LinkAnAnnouncementToItsReport) {
 
 TEST_F(PhoneViews, ReportUnappliedChanges) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
-    const auto waits = [&] { return get("/api/chat?agent=ann").json()["pendingMerge"]; };
+    const auto is_merge_pending = [&] { return get("/api/chat?agent=ann").json()["pendingMerge"]; };
     save_run("changes", "completed", now, {{"conversationId", chat}, {"pendingMerge", true}});
     save_run("answers", "completed", now + 1, {{"conversationId", chat}, {"changesUnknown", true}});
     save_run("stops", "cancelled", now, {{"conversationId", chat}, {"pendingMerge", true}, {"hidden", true}});
-    EXPECT_EQ(waits(), true);
+    EXPECT_EQ(is_merge_pending(), true);
     save_run("changes", "completed", now, {{"conversationId", chat}, {"pendingMerge", false}});
-    EXPECT_EQ(waits(), false);
+    EXPECT_EQ(is_merge_pending(), false);
 }
 
 // The phone shows these errors in the user's language.
@@ -343,17 +343,17 @@ TEST_F(PhoneViews, ShowTheLatestStepOfAVeryLongRun) {
 TEST_F(PhoneViews, CountOpenPermissionRequests) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("runs", "running", now, {{"conversationId", chat}});
-    const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<int>(); };
-    EXPECT_EQ(asks(), 0);
+    const auto count_requests = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<int>(); };
+    EXPECT_EQ(count_requests(), 0);
     EXPECT_EQ(state()["running"][0]["asks"], 0);
     EXPECT_EQ(get("/api/chat?agent=ann").json()["title"], "Do runs");  // its title until there is an answer
     EXPECT_EQ(get("/api/conversations?agent=ann").json()["conversations"][0]["title"], "Do runs");
-    const auto ask = [&](const std::stop_token& stop) {
+    const auto request_approval = [&](const std::stop_token& stop) {
         tools::ask_for_approval(tools::approval_folder(test.profile.folder, "runs"), {{"tool_name", "Write"}},
                                 [&] { return stop.stop_requested(); });
     };
-    const std::jthread one{ask}, another{ask};
-    wait_until([&] { return asks() == 2; }, "both questions");
+    const std::jthread one{request_approval}, another{request_approval};
+    wait_until([&] { return count_requests() == 2; }, "both questions");
     EXPECT_EQ(state()["running"][0]["asks"], 2);
 }
 
@@ -392,35 +392,35 @@ TEST_F(PhoneViews, ShowTheOutcomeOfRunsWithoutAnAnswer) {
 // The next message must not hide what came before it.
 TEST_F(PhoneViews, KeepUnansweredRunsInOrder) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
-    const auto say = [&](const char* role, const char* text, const char* run) {
+    const auto add_message = [&](const char* role, const char* text, const char* run) {
         store::append_message(*test.lock(), chat, role, text, {{"taskId", run}});
     };
-    const auto end = [&](const char* id, const char* status, std::int64_t at, Json more) {
+    const auto end_run = [&](const char* id, const char* status, std::int64_t at, Json more) {
         more["conversationId"] = chat;
         save_run(id, status, at, more);
     };
-    say("user", "Count", "stopped");
-    end("stopped", "cancelled", now - 9,
-        {{"userMessageFor", "stopped"},
-         {"partialOutput", "One, two"},
-         {"attempts", Json::array({{{"said", "Well"}, {"next", {{"reason", "limit"}}}, {"usage", 7}}})},
-         {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
+    add_message("user", "Count", "stopped");
+    end_run("stopped", "cancelled", now - 9,
+            {{"userMessageFor", "stopped"},
+             {"partialOutput", "One, two"},
+             {"attempts", Json::array({{{"said", "Well"}, {"next", {{"reason", "limit"}}}, {"usage", 7}}})},
+             {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
     const Json last = get("/api/chat?agent=ann").json();
     EXPECT_EQ(last["messages"].size(), 1);
     EXPECT_EQ(last["ended"]["images"], Json::array({"/api/image?path=%2Fa.png"}));
 
-    say("user", "Go on", "failed");
+    add_message("user", "Go on", "failed");
     store::append_message(*test.lock(), chat, "user", "To five", {{"followUpOf", "failed"}});
-    end("failed", "failed", now - 8,
-        {{"userMessageFor", "failed"}, {"partialOutput", "Three"}, {"error", "Out of tea"}});
-    say("user", "Thanks", "answered");
+    end_run("failed", "failed", now - 8,
+            {{"userMessageFor", "failed"}, {"partialOutput", "Three"}, {"error", "Out of tea"}});
+    add_message("user", "Thanks", "answered");
     store::append_message(*test.lock(), chat, "assistant", "Welcome",
                           {{"taskId", "answered"}, {"attempts", Json::array({{{"said", "You are"}}})}});
-    end("answered", "completed", now - 7, Json::object());
-    end("hidden", "failed", now - 6, {{"hidden", true}});
-    end("refused", "rejected", now + 60, Json::object());
-    end("withdrawn", "cancelled", now + 61, Json::object());
-    end("next", "queued", now + 62, Json::object());
+    end_run("answered", "completed", now - 7, Json::object());
+    end_run("hidden", "failed", now - 6, {{"hidden", true}});
+    end_run("refused", "rejected", now + 60, Json::object());
+    end_run("withdrawn", "cancelled", now + 61, Json::object());
+    end_run("next", "queued", now + 62, Json::object());
 
     const Json shown = get("/api/chat?agent=ann").json();
     EXPECT_THAT(ids(shown["messages"], "text"), ElementsAre("Count", "One, two", "Go on", "To five", "Three",

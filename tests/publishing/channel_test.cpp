@@ -14,7 +14,7 @@ class Channels : public Shop {
 };
 
 TEST_F(Channels, AreValidatedBeforeSaving) {
-    const auto of = [](const char* platform, const Json& credentials, const char* mode = "approve") {
+    const auto on_platform = [](const char* platform, const Json& credentials, const char* mode = "approve") {
         return Json{{"platform", platform}, {"credentials", credentials}, {"mode", mode}};
     };
     const Json page = {{"pageId", "12"}, {"pageToken", "t"}};
@@ -27,20 +27,23 @@ TEST_F(Channels, AreValidatedBeforeSaving) {
         {{{"dailyLimit", 1.0}}, "The daily limit must be 1–50 posts"},
         {{{"sendTime", "25:00"}}, "Enter the sending time as HH:MM"},
         {{{"platform", "X"}}, "Choose X, Facebook, Instagram, TikTok, Discord, Reddit or e-mail"},
-        {of("discord", {{"webhook", "https://discord.com.example/api/webhooks/1"}}),
+        {on_platform("discord", {{"webhook", "https://discord.com.example/api/webhooks/1"}}),
          "Paste the Discord webhook address (https://discord.com/api/webhooks/…)"},
-        {of("discord", {{"webhook", "https://discord.com@example.com/api/webhooks/1"}}),
+        {on_platform("discord", {{"webhook", "https://discord.com@example.com/api/webhooks/1"}}),
          "Paste the Discord webhook address (https://discord.com/api/webhooks/…)"},
-        {of("facebook", page), ""},
-        {of("facebook", {{"pageId", "12"}, {"pageToken", "t\nHost: example.com"}}), "Fill in pageToken"},
-        {of("facebook", {{"pageId", "12/feed"}, {"pageToken", "t"}}), "The Facebook Page ID is a number"},
-        {of("instagram", page), "Fill in igUserId"},
-        {of("reddit", {{"subreddit", "r/r/Some_Name1"}}), ""},
-        {of("reddit", {{"subreddit", "r/Some_Name1"}}, "auto"), "Reddit posts always wait for your approval"},
-        {of("reddit", {{"subreddit", "r/some-name"}}), "Enter the subreddit name, e.g. cooking"},
-        {of("email", {{"password", "secret"}}),
+        {on_platform("facebook", page), ""},
+        {on_platform("facebook", {{"pageId", "12"}, {"pageToken", "t\nHost: example.com"}}),
+         "Fill in pageToken"},
+        {on_platform("facebook", {{"pageId", "12/feed"}, {"pageToken", "t"}}),
+         "The Facebook Page ID is a number"},
+        {on_platform("instagram", page), "Fill in igUserId"},
+        {on_platform("reddit", {{"subreddit", "r/r/Some_Name1"}}), ""},
+        {on_platform("reddit", {{"subreddit", "r/Some_Name1"}}, "auto"),
+         "Reddit posts always wait for your approval"},
+        {on_platform("reddit", {{"subreddit", "r/some-name"}}), "Enter the subreddit name, e.g. cooking"},
+        {on_platform("email", {{"password", "secret"}}),
          "New password-based connections are not supported. Use provider authorization instead"},
-        {of("youtube", {{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}}),
+        {on_platform("youtube", {{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}}),
          "Service connection not found"},
     };
     for (const auto& [changes, error_message] : cases)
@@ -86,14 +89,15 @@ TEST_F(Channels, RequireTheAccountsCurrentRevision) {
                            {"status", "authorized"},
                            {"projectId", "shop"},
                            {"revision", "2"}});
-    const auto through = [](const char* revision) {
+    const auto with_revision = [](const char* revision) {
         return Json{
             {"platform", "linkedin"},
             {"projectId", "shop"},
             {"credentials", {{"connectionId", "promotion-account:1"}, {"connectionRevision", revision}}}};
     };
-    EXPECT_EQ(error_with(through("2")), "");
-    EXPECT_EQ(error_with(through("1")), "Authorize this service account and select its current connection");
+    EXPECT_EQ(error_with(with_revision("2")), "");
+    EXPECT_EQ(error_with(with_revision("1")),
+              "Authorize this service account and select its current connection");
 }
 
 TEST_F(Channels, DoNotSendASavedPasswordToAnotherServer) {

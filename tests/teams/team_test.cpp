@@ -102,14 +102,14 @@ class Teams : public testing::Test {
         return texts;
     }
     void set_answers(std::deque<std::string> all) {
-        const std::lock_guard rule_count{mutex};
+        const std::lock_guard lock{mutex};
         scripted_answers = std::move(all);
     }
 
     providers::Turn run_turn(providers::Run& run) {
         std::string answer;
         {
-            const std::lock_guard rule_count{mutex};
+            const std::lock_guard lock{mutex};
             if (!scripted_answers.empty()) {
                 answer = scripted_answers.front();
                 scripted_answers.pop_front();
@@ -334,7 +334,7 @@ TEST_F(Teams, DoNotBlockTheChatForTheUser) {
     const Json run = start();
     wait_for_stage(run, "worker");
     const auto is_at_work = [&] {
-        const std::lock_guard rule_count{mutex};
+        const std::lock_guard lock{mutex};
         return scripted_answers.size() == 2;
     };
     wait_until(is_at_work, "the worker's turn");

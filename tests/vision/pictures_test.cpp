@@ -20,7 +20,7 @@ std::string photo(pictures::Size size, const pictures::Paint& colors) {
     return base::read_file(folder.path / "photo.jpg", max_picture_bytes);
 }
 
-pictures::Paint all(pictures::Color color) {
+pictures::Paint single_color(pictures::Color color) {
     return [=](int, int) { return color; };
 }
 
@@ -57,7 +57,8 @@ TEST(BoardPictures, AreValidatedBeforeSaving) {
 TEST(BoardPictures, AreReducedIfTheFileIsTooLarge) {
     const TestFolder profile;
     const fs::path file = profile.path / "from-the-camera.jpg";
-    base::write_file(file, photo({400, 300}, all({200, 30, 30})) + std::string(max_picture_bytes, ' '));
+    base::write_file(file,
+                     photo({400, 300}, single_color({200, 30, 30})) + std::string(max_picture_bytes, ' '));
     EXPECT_TRUE(read_board_picture(profile.path, store_picture_file(profile.path, file)));
 }
 
@@ -79,7 +80,7 @@ TEST(BoardPictures, AreFoundInDroppedFolders) {
 TEST(BoardPictures, AreAddedToTheirCardsWithSizeAndColors) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;
-    const std::string name = store_board_picture(profile, photo({2400, 1200}, all({200, 30, 30})));
+    const std::string name = store_board_picture(profile, photo({2400, 1200}, single_color({200, 30, 30})));
     Json board = save_board(*test.lock(), {{"name", "Garden"}});
     const Json card = save_board_card(*test.lock(), board["id"].get<std::string>(),
                                       build_image_card(profile, name, {{"title", "Pond"}}));
@@ -109,7 +110,7 @@ TEST(BoardPictures, AreAddedToTheirCardsWithSizeAndColors) {
 TEST(BoardPictures, AreRemovedWithTheirLastCard) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;
-    const std::string name = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
+    const std::string name = store_board_picture(profile, photo({30, 20}, single_color(pictures::grey)));
     base::write_file(profile / "other.jpg", "mine");
     const auto db = test.lock();
     std::vector<std::string> boards;
@@ -121,8 +122,8 @@ TEST(BoardPictures, AreRemovedWithTheirLastCard) {
     EXPECT_EQ(files_in(profile), 3);
 
     // Pictures without a card, left by a killed app. A picture of today may still get its card.
-    const std::string orphan = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
-    const std::string new_one = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
+    const std::string orphan = store_board_picture(profile, photo({30, 20}, single_color(pictures::grey)));
+    const std::string new_one = store_board_picture(profile, photo({30, 20}, single_color(pictures::grey)));
     for (const std::string& old : {name, orphan})
         fs::last_write_time(profile / "vision" / old,
                             fs::file_time_type::clock::now() - std::chrono::days{2});
