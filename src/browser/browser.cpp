@@ -192,12 +192,12 @@ void Browser::handle_closed_target(std::string_view target) {
         const auto tab = std::ranges::find(tabs_, target, &Tab::target);
         if (tab == tabs_.end()) return;
         session = tab->session;
-        const bool was_in_front = tab->label == active_label_;
-        const auto behind = tabs_.erase(tab);
-        if (was_in_front && !tabs_.empty()) {
-            const Tab& followed_by = behind == tabs_.end() ? tabs_.back() : *behind;
-            active_label_ = followed_by.label;
-            next = followed_by.target;
+        const bool was_active = tab->label == active_label_;
+        const auto next_tab = tabs_.erase(tab);
+        if (was_active && !tabs_.empty()) {
+            const Tab& new_active_tab = next_tab == tabs_.end() ? tabs_.back() : *next_tab;
+            active_label_ = new_active_tab.label;
+            next = new_active_tab.target;
         }
     }
     if (!next.empty()) devtools()->send("Target.activateTarget", {{"targetId", next}});
@@ -290,10 +290,10 @@ void Browser::update_windows(const ViewState& view, const std::vector<Tab>& tabs
         params["windowId"] = base::member(window, "windowId");
         devtools()->send(method, std::move(params));
     };
-    const Json in_front = window_of(active_tab);
+    const Json active_window = window_of(active_tab);
     for (const Tab& tab : tabs) {
         const Json window = window_of(tab);
-        const bool is_seen = view.is_shown && window["windowId"] == in_front["windowId"];
+        const bool is_seen = view.is_shown && window["windowId"] == active_window["windowId"];
         const bool is_minimized =
             base::text_equals(base::member(window, "bounds"), "windowState", "minimized");
         if (is_minimized && (is_seen || view.is_used))

@@ -27,9 +27,9 @@ NO_LOCK_CHECK std::unique_lock<std::mutex> lock_agent(const std::string& agent) 
     static std::mutex mutex;
     static std::map<std::string, std::mutex> agent_mutexes;
     std::unique_lock lock{mutex};
-    std::mutex& agent_lock = agent_mutexes[agent];
+    std::mutex& agent_mutex = agent_mutexes[agent];
     lock.unlock();
-    return std::unique_lock{agent_lock};
+    return std::unique_lock{agent_mutex};
 }
 
 std::string profile_argument(const fs::path& profile) {
@@ -56,7 +56,7 @@ void start(const fs::path& program, const fs::path& profile, const std::string& 
 }  // namespace
 
 Json browser_window_status(const fs::path& profile_folder, const std::string& agent) {
-    const fs::path profile = join_checked_browser_name(profile_folder, agent);
+    const fs::path profile = browser_profile_folder(profile_folder, agent);
     return {{"running", is_running(profile)}, {"chrome", find_browser_executable().has_value()}};
 }
 
@@ -65,7 +65,7 @@ Json open_browser_window(const fs::path& profile_folder, const std::string& agen
     const auto program = find_browser_executable();
     if (!program)
         throw Failure{"Google Chrome is not installed. Install Chrome to give agents their own browser."};
-    const fs::path profile = join_checked_browser_name(profile_folder, agent);
+    const fs::path profile = browser_profile_folder(profile_folder, agent);
     const std::string url = requested_url.empty() ? requested_url : check_web_address(requested_url);
     const auto agent_lock = lock_agent(agent);
     if (!is_running(profile)) {

@@ -30,7 +30,7 @@ std::string browser_view_label(std::string_view agent) {
 Pane::Pane(store::Profile& profile, std::string agent, const std::atomic<double>& scale)
     : profile_(profile),
       agent_(std::move(agent)),
-      folder_(join_checked_browser_name(profile.folder / "browser-pane", agent_)),
+      folder_(browser_profile_folder(profile.folder / "browser-pane", agent_)),
       scale_(scale) {}
 
 int Pane::port() {

@@ -29,7 +29,7 @@ std::optional<fs::path> find_browser_executable() {
     return std::nullopt;
 }
 
-fs::path join_checked_browser_name(const fs::path& base, std::string_view agent) {
+fs::path browser_profile_folder(const fs::path& base, std::string_view agent) {
     if (!base::is_plain_id(agent) || agent.size() > 80) throw Failure{"Choose an agent for the browser"};
     return base / "browser" / agent;
 }

@@ -133,14 +133,14 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
         throw Failure{"Browser tool installation failed; check Node.js and the network, then retry"};
 }
 
-constexpr std::string_view staging = ".tmp", invalid = "invalid-browser-tool-";
+constexpr std::string_view staging_prefix = ".tmp", invalid_prefix = "invalid-browser-tool-";
 
 // Removes what killed processes and earlier releases have left.
 void remove_leftovers(const fs::path& folder, const fs::path& target) {
     for (const fs::path& entry : base::entries_of(folder)) {
         const std::string name = entry.filename();
         const bool is_ours =
-            name.starts_with(staging) || name.starts_with(invalid) || name.starts_with(package);
+            name.starts_with(staging_prefix) || name.starts_with(invalid_prefix) || name.starts_with(package);
         if (is_ours && entry != target) base::remove_recursively(entry);
     }
 }
@@ -148,7 +148,7 @@ void remove_leftovers(const fs::path& folder, const fs::path& target) {
 class Staging {
   public:
     explicit Staging(const fs::path& folder)
-        : path_(folder / (std::string{staging} + base::hex(base::random_bytes(3)))) {
+        : path_(folder / (std::string{staging_prefix} + base::hex(base::random_bytes(3)))) {
         base::or_fail("Cannot stage the browser tool", [&] { base::make_private_folder(path_); });
     }
     ~Staging() {
@@ -165,18 +165,18 @@ class Staging {
 void install(const fs::path& node, const fs::path& folder, const fs::path& target,
              const std::stop_token& stop) {
     remove_leftovers(folder, target);
-    const Staging made{folder};
-    run_browser_tool_npm_install(node, folder, made.path(), stop);
-    if (!is_browser_tool_installed(made.path()))
+    const Staging staging_folder{folder};
+    run_browser_tool_npm_install(node, folder, staging_folder.path(), stop);
+    if (!is_browser_tool_installed(staging_folder.path()))
         throw Failure{"The browser tool installation did not validate"};
     std::error_code error;
     if (fs::exists(target)) {
-        const fs::path invalid_copy = folder / (std::string{invalid} + base::new_uuid());
+        const fs::path invalid_copy = folder / (std::string{invalid_prefix} + base::new_uuid());
         fs::rename(target, invalid_copy, error);
         if (error) throw Failure{"Cannot replace the invalid browser tool cache"};
         fs::remove_all(invalid_copy, error);
     }
-    fs::rename(made.path(), target, error);
+    fs::rename(staging_folder.path(), target, error);
     if (error) throw Failure{"Cannot finish installing browser tools"};
 }
 
@@ -222,10 +222,10 @@ Json browser_tool_entry(const Tool& tool, int port, const std::vector<fs::path>&
                    "--categoryPerformance=false",
                    "--categoryEmulation=false",
                    "--fileNavigations=false"};  // otherwise it could open any file of the user as a page
-    std::vector<fs::path> open{fs::temp_directory_path()};
+    std::vector<fs::path> allowed_folders{fs::temp_directory_path()};
     for (const fs::path& folder : folders)
-        if (fs::is_directory(fs::symlink_status(folder))) open.push_back(folder);
-    for (const fs::path& folder : open) {
+        if (fs::is_directory(fs::symlink_status(folder))) allowed_folders.push_back(folder);
+    for (const fs::path& folder : allowed_folders) {
         arguments.push_back("--workspace");
         arguments.push_back(base::valid_utf8(folder.string()));
     }

@@ -289,11 +289,11 @@ std::string write_contacts_csv(const Json& contacts, char separator) {
 
 // Spreadsheets separate cells by semicolons if the decimal separator is a comma.
 char user_list_separator() {
-    const locale_t own = ::newlocale(LC_NUMERIC_MASK, "", nullptr);
-    if (!own) return ',';
-    const std::string_view sign = ::nl_langinfo_l(RADIXCHAR, own);
-    const char separator = sign == "," ? ';' : ',';
-    ::freelocale(own);
+    const locale_t user_locale = ::newlocale(LC_NUMERIC_MASK, "", nullptr);
+    if (!user_locale) return ',';
+    const std::string_view decimal_separator = ::nl_langinfo_l(RADIXCHAR, user_locale);
+    const char separator = decimal_separator == "," ? ';' : ',';
+    ::freelocale(user_locale);
     return separator;
 }
 

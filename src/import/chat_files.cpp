@@ -249,8 +249,8 @@ class ChatFiles {
     fs::path find_stored(const std::string& conversation, const std::string& id) const {
         const std::string prefix = file_prefix(id);
         for (const fs::path& file : base::entries_of(folder_of(conversation))) {
-            const std::string own = file.filename().string();
-            if (own.starts_with(prefix) && !own.ends_with(unfinished)) return file;
+            const std::string name = file.filename().string();
+            if (name.starts_with(prefix) && !name.ends_with(unfinished)) return file;
         }
         return {};
     }

@@ -107,8 +107,8 @@ void group_by_folder(std::map<std::string, LocalWork>& work, const std::vector<f
 
 store::Record find_project_of_folder(Connection& db, const std::string& folder) {
     for (const store::Record& project : load_records(db, Table::projects)) {
-        const std::string own = trim_trailing_slashes(std::string{base::text(*project, "folder")});
-        if (!own.empty() && own == folder) return project;
+        const std::string project_folder = trim_trailing_slashes(std::string{base::text(*project, "folder")});
+        if (!project_folder.empty() && project_folder == folder) return project;
     }
     return nullptr;
 }
@@ -139,8 +139,8 @@ std::vector<LocalWork> find_local_work() {
 }  // namespace
 
 std::string LocalWork::name() const {
-    const std::string own = fs::path{folder}.filename().string();
-    return own.empty() ? folder : own;
+    const std::string folder_name = fs::path{folder}.filename().string();
+    return folder_name.empty() ? folder : folder_name;
 }
 
 LocalWork load_local_work(const std::string& folder) {

@@ -75,7 +75,7 @@ void Staging::work() {
     while (true) {
         changed_.wait(lock, [&] { return is_stopping_ || !queue_.empty(); });
         if (is_stopping_) return;
-        Numbered item = std::move(queue_.front());
+        NumberedRecord item = std::move(queue_.front());
         queue_.pop_front();
         ++working_;
         lock.unlock();
@@ -98,7 +98,7 @@ void Staging::work() {
     }
 }
 
-void Staging::handle(const Numbered& item) {
+void Staging::handle(const NumberedRecord& item) {
     check_canceled();
     Json record = item.record.parse();
     const std::string name = "Record " + std::to_string(item.number);

@@ -56,12 +56,12 @@ class Staging {
     std::vector<std::string> warnings();  // about a hundred; lost data comes first
 
   private:
-    struct Numbered {
+    struct NumberedRecord {
         std::uint64_t number;
         LazyRecord record;
     };
     void work();
-    void handle(const Numbered& item);
+    void handle(const NumberedRecord& item);
     void stage(std::uint64_t number, store::ImportedConversation conversation);
     // Losses sort before notes, which nearly every record of some exports has, so that notes can't displace
     // them.
@@ -82,7 +82,7 @@ class Staging {
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::deque<Numbered> queue_;
+    std::deque<NumberedRecord> queue_;
     std::size_t bytes_ = 0;  // of the records that wait or are being processed
     std::uint64_t record_count_ = 0;
     std::size_t working_ = 0;

@@ -66,8 +66,8 @@ std::optional<std::string> home_network() {
     const auto text = find_lan_address();
     const auto address = text ? parse_ip_address(*text) : std::nullopt;
     if (!address) return std::nullopt;
-    for (const Range& home : private_ranges)
-        if (home.contains(*address)) return text->substr(0, text->rfind('.'));
+    for (const Range& range : private_ranges)
+        if (range.contains(*address)) return text->substr(0, text->rfind('.'));
     return std::nullopt;
 }
 

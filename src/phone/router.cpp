@@ -117,7 +117,7 @@ bool Router::is_paired(const net::ServerRequest& request) {
 
 net::ServerResponse Router::run(const Route& route, const net::ServerRequest& incoming) {
     Request request{.incoming = incoming, .body = nullptr};
-    if (const auto* own = std::get_if<2>(&route.handler)) return (*own)(computer_, request);
+    if (const auto* raw_handler = std::get_if<2>(&route.handler)) return (*raw_handler)(computer_, request);
     const auto body = incoming.body_reader->read_all(max_body_bytes, body_timeout);
     if (!body) return error_response("Požadavek je příliš velký.", 413);
     request.body = read_body(body);
@@ -143,8 +143,8 @@ std::string Request::id() const {
 }
 
 std::string Request::record_id() const {
-    const std::string own = id();
-    return programs::is_uuid(own) ? own : "";
+    const std::string request_id = id();
+    return programs::is_uuid(request_id) ? request_id : "";
 }
 
 net::ServerResponse json_response(std::string text) {

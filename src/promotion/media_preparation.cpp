@@ -150,11 +150,11 @@ class JobExecution {
         std::vector<fs::path> photos;
         for (const Source& source : request_.sources)
             photos.push_back(source.file);
-        const std::vector<pictures::Output> boards = new_outputs();
-        pictures::build_collage(photos, boards, request_.options["collage"], request_.focus);
+        const std::vector<pictures::Output> collages = new_outputs();
+        pictures::build_collage(photos, collages, request_.options["collage"], request_.focus);
         const auto titled = std::ranges::find_if(request_.sources,
                                                  [](const Source& source) { return !source.title.empty(); });
-        finish_pictures(boards, titled == request_.sources.end() ? "" : titled->title, all_sources());
+        finish_pictures(collages, titled == request_.sources.end() ? "" : titled->title, all_sources());
     }
 
     // Only the first slide gets the title, because people see it first.

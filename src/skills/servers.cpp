@@ -20,10 +20,9 @@ Json read_skill(const Json& arguments) {
     return tools::plain_text(skill->text);
 }
 
-Json load_references(const std::filesystem::path& workspace) {
-    const std::string text = base::or_fail("Missing reviewed resources", [&] {
-        return base::read_file(workspace / "resources.json", max_bytes);
-    });
+Json load_references(const std::filesystem::path& folder) {
+    const std::string text = base::or_fail(
+        "Missing reviewed resources", [&] { return base::read_file(folder / "resources.json", max_bytes); });
     const auto references = base::parse_json(text);
     if (!references) throw Failure{"Invalid reviewed resources"};
     return *references;
@@ -50,8 +49,8 @@ void serve_library() {
           read_skill}});
 }
 
-void serve_references(const std::filesystem::path& workspace) {
-    const Json references = load_references(workspace);
+void serve_references(const std::filesystem::path& folder) {
+    const Json references = load_references(folder);
     const auto read = [&](const Json& arguments) {
         const std::string_view path = base::text(arguments, "path");
         const auto text = base::optional_text(references, path);

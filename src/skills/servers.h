@@ -9,7 +9,7 @@
 namespace skills {
 
 void serve_library();
-void serve_references(const std::filesystem::path& workspace);
+void serve_references(const std::filesystem::path& folder);
 
 std::optional<providers::ToolServer> offer_skills(const providers::AgentRun& agent);
 

@@ -86,9 +86,9 @@ std::string fix_misheard_product_name(std::string_view text) {
             text = rest;
             continue;
         }
-        std::string_view behind = rest;
-        while (!rest.empty() && base::is_alphanumeric(base::next_character(behind)))
-            rest = behind;
+        std::string_view after_next = rest;
+        while (!rest.empty() && base::is_alphanumeric(base::next_character(after_next)))
+            rest = after_next;
         const std::string_view word = text.substr(0, text.size() - rest.size());
         const std::string lowercase = base::lower(word);
         if (std::ranges::count(misheard, lowercase) == 0)

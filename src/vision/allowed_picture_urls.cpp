@@ -23,8 +23,8 @@ std::string normalize_url(std::string_view url) {
     }
 }
 
-bool is_trailing_punctuation(char sign) {
-    return std::string_view{".,;:!?)]}'*_~"}.find(sign) != std::string_view::npos;
+bool is_trailing_punctuation(char c) {
+    return std::string_view{".,;:!?)]}'*_~"}.find(c) != std::string_view::npos;
 }
 
 std::vector<std::string> load_user_texts(store::Connection& db, const Json& task) {

@@ -180,8 +180,8 @@ void save_card_positions(Connection& db, std::string_view id, const Json& items)
     std::map<std::string_view, Json*> cards;
     if (Json& all = board["cards"]; all.is_array()) {
         for (Json& card : all)
-            if (const Json& own = base::member(card, "id"); own.is_string())
-                cards.emplace(own.get_ref<const std::string&>(), &card);
+            if (const Json& card_id = base::member(card, "id"); card_id.is_string())
+                cards.emplace(card_id.get_ref<const std::string&>(), &card);
     }
     for (const Json& item : items) {
         const auto card = cards.find(base::text(item, "id"));

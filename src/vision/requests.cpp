@@ -47,8 +47,8 @@ bool may_add_card(const Json& row) {
     return base::integer(row, "added") < max_cards;
 }
 
-void increment(Json& row, const char* what) {
-    row[what] = base::integer(row, what) + 1;
+void increment(Json& row, const char* member) {
+    row[member] = base::integer(row, member) + 1;
 }
 
 bool adds_picture(const Json& request) {

@@ -63,10 +63,11 @@ Json require_board(const Folder& folder, const Json& arguments) {
 // Whether the style description is up to date. It is outdated once five more cards have been added.
 bool is_style_current(const Json& board) {
     constexpr std::size_t new_cards = 5;
-    const Json& then = base::member(board, "styleCards");
-    const std::size_t known = then.is_number_unsigned() ? then.get<std::size_t>() : 0;
+    const Json& stored_count = base::member(board, "styleCards");
+    const std::size_t described_count =
+        stored_count.is_number_unsigned() ? stored_count.get<std::size_t>() : 0;
     return !base::trim(base::text(board, "style")).empty() &&
-           base::array(board, "cards").size() < known + new_cards;
+           base::array(board, "cards").size() < described_count + new_cards;
 }
 
 Json list_boards(const Folder& folder, const Json&) {

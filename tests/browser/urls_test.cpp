@@ -63,9 +63,9 @@ TEST(Downloads, ShortenLongFileNames) {
 }
 
 TEST(Profiles, RequireAValidAgentId) {
-    EXPECT_EQ(browser::join_checked_browser_name("/p", "a-1_B"), "/p/browser/a-1_B");
+    EXPECT_EQ(browser::browser_profile_folder("/p", "a-1_B"), "/p/browser/a-1_B");
     for (const std::string& agent : {std::string{}, std::string{"a.b"}, std::string(81, 'a')})
-        EXPECT_EQ(failure_of([&] { browser::join_checked_browser_name("/p", agent); }),
+        EXPECT_EQ(failure_of([&] { browser::browser_profile_folder("/p", agent); }),
                   "Choose an agent for the browser");
 }
 

@@ -336,8 +336,8 @@ TEST_F(Publishing, ShowsThePicturesOfAPost) {
     const std::string shown = post_picture(test.profile, "post-photo/1");
     EXPECT_TRUE(shown.starts_with("\xFF\xD8"));
     EXPECT_LT(shown.size(), base::read_file(photo, 16 << 20).size());
-    for (const char* const position : {"post-photo/0", "post-photo/2", "post-gone/0", "post-photo"})
-        EXPECT_THROW(post_picture(test.profile, position), Failure) << position;
+    for (const char* const id : {"post-photo/0", "post-photo/2", "post-gone/0", "post-photo"})
+        EXPECT_THROW(post_picture(test.profile, id), Failure) << id;
 }
 
 TEST_F(Publishing, ListsUnsentPostsBeforeManySentOnes) {

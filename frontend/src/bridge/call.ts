@@ -11,7 +11,7 @@ declare global {
         tavrel?: ShellHandler;
         farewell?: { postMessage(message: null): void };
         speak?: { postMessage(text: string): void };
-        paste?: { postMessage(place: { x: number; y: number }): void };
+        paste?: { postMessage(position: { x: number; y: number }): void };
       };
     };
   }

@@ -26,8 +26,8 @@ std::string policy(std::string_view page) {
     std::set<std::string_view> sums;
     for (const auto& [key, file] : front_end())
         if (key.ends_with(".js")) sums.insert(file.sums.front());
-    const auto& own = front_end().at(page).sums;
-    sums.insert(own.begin() + 1, own.end());
+    const auto& page_sums = front_end().at(page).sums;
+    sums.insert(page_sums.begin() + 1, page_sums.end());
 
     std::string text = "default-src 'self'; script-src 'self'";
     for (const auto sum : sums)

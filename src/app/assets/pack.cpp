@@ -14,7 +14,7 @@ Pack read_pack(std::string_view bytes) {
     for (const auto line : base::split(bytes.substr(0, index_end), '\n')) {
         const auto fields = base::split(line, '\t');
         if (fields.size() < 4) return {};
-        Packed file;
+        PackedFile file;
         std::size_t packed = 0;
         std::from_chars(fields[1].begin(), fields[1].end(), packed);
         std::from_chars(fields[2].begin(), fields[2].end(), file.size);

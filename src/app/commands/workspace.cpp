@@ -186,15 +186,15 @@ Json load_snapshot(Services& services, const Json& payload) {
 }
 
 Json load_changes(Services& services, const std::string& since) {
-    store::WorkspaceChanges snapshot;
+    store::WorkspaceChanges changes;
     std::vector<std::string> ask_mode_accounts;
     {
         const auto db = services.workspace->lock();
-        snapshot = store::find_workspace_changes(*db, since);
+        changes = store::find_workspace_changes(*db, since);
         ask_mode_accounts = runs::accounts_for_ask_mode(*db);
         record_startup(*db);
     }
-    Json reply = store::serialize_workspace_changes(snapshot);
+    Json reply = store::serialize_workspace_changes(changes);
     reply["accountsForAsking"] = ask_mode_accounts;
     return reply;
 }

@@ -25,8 +25,8 @@ std::string read_log(const std::filesystem::path& log) {
 }  // namespace
 
 void add_log_line(const std::filesystem::path& log, std::string_view message) {
-    static std::mutex writing;
-    const std::lock_guard lock{writing};
+    static std::mutex write_mutex;
+    const std::lock_guard lock{write_mutex};
     auto text = read_log(log);
     text.append(std::to_string(std::time(nullptr))).append(" ").append(message).append("\n");
     const auto lines = base::lines(text);

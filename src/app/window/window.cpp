@@ -37,7 +37,7 @@ void show_startup_error(const std::string& reason) {
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
-    std::shared_timed_mutex serving;  // locked shared while the host serves a file
+    std::shared_timed_mutex serving_mutex;  // locked shared while the host serves a file
     ReloadLimiter reloads;
 
     std::mutex mutex;
@@ -63,7 +63,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     void focus_changed(bool has_focus) override { focused = has_focus; }
 
     assets::Response page(std::string_view path) override {
-        const std::shared_lock lock{serving};
+        const std::shared_lock lock{serving_mutex};
         std::optional<assets::Response> file = host ? host->file(path) : std::nullopt;
         return file ? std::move(*file) : assets::serve(path);
     }
@@ -99,9 +99,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     Result call_on_window_thread(Result fallback, Function function) {
         auto promise = std::make_shared<std::promise<Result>>();
         std::future<Result> answer = promise->get_future();
-        post([promise = std::move(promise), question = std::move(function)] {
-            promise->set_value(question());
-        });
+        post([promise = std::move(promise), work = std::move(function)] { promise->set_value(work()); });
         try {
             return answer.get();
         } catch (const std::future_error&) {
@@ -145,7 +143,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
             closing_shell.swap(shell);
         }
         // Wait without holding `mutex`, since the host may post tasks while it serves a file.
-        const std::unique_lock serving_lock{serving, shutdown_timeout};
+        const std::unique_lock serving_lock{serving_mutex, shutdown_timeout};
         if (serving_lock)
             host = nullptr;
         else

@@ -45,8 +45,8 @@ class ResponseCache {
 
 ResponseCache& response_cache() {
     // Never destroyed: a service may answer while the program ends.
-    static ResponseCache* const cached = new ResponseCache;
-    return *cached;
+    static ResponseCache* const cache = new ResponseCache;
+    return *cache;
 }
 
 }  // namespace

@@ -16,9 +16,9 @@ struct RequestResult {
     FetchResult failure;
 };
 
-std::string describe_failure(const net::HttpFailure& failure, const char* interrupted) {
+std::string describe_failure(const net::HttpFailure& failure, const char* interrupted_message) {
     using enum net::HttpFailure::Reason;
-    if (failure.response_started) return interrupted;
+    if (failure.response_started) return interrupted_message;
     switch (failure.reason) {
         case invalid_url:
             return "not a web address";
@@ -33,7 +33,7 @@ std::string describe_failure(const net::HttpFailure& failure, const char* interr
     }
 }
 
-RequestResult send_request(const std::string& address, std::size_t max_bytes, const char* interrupted,
+RequestResult send_request(const std::string& address, std::size_t max_bytes, const char* interrupted_message,
                            const std::stop_token& stop) {
     const auto url = net::parse_url(address);
     if (!url) return {.failure = {.problem = "not a web address"}};
@@ -53,8 +53,8 @@ RequestResult send_request(const std::string& address, std::size_t max_bytes, co
         if (failure.reason == net::HttpFailure::stopped) throw;
         const bool may_be_offline = failure.reason == net::HttpFailure::unknown_host ||
                                     failure.reason == net::HttpFailure::unreachable;
-        return {
-            .failure = {.problem = describe_failure(failure, interrupted), .may_be_offline = may_be_offline}};
+        return {.failure = {.problem = describe_failure(failure, interrupted_message),
+                            .may_be_offline = may_be_offline}};
     }
 }
 

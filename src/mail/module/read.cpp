@@ -43,8 +43,8 @@ std::optional<EncodedWord> parse_encoded_word(std::string_view header) {
         const GlibPtr<char> bytes{reinterpret_cast<char*>(g_base64_decode(text.c_str(), &size))};
         word.bytes.assign(bytes.get(), size);
     } else {
-        for (const auto& [sign, meant] : {std::pair{"%", "%25"}, {"=", "%"}, {"_", " "}})
-            text = base::replace_all(std::move(text), sign, meant);
+        for (const auto& [from, to] : {std::pair{"%", "%25"}, {"=", "%"}, {"_", " "}})
+            text = base::replace_all(std::move(text), from, to);
         word.bytes = net::percent_decode(text);
     }
     return word;
@@ -158,8 +158,8 @@ std::string sender_text(const std::string& header) {
     InternetAddress* const address = first_address(list.get());
     if (!address) return {};
     const std::string name = shorten_field(text_or_empty(internet_address_get_name(address)));
-    const std::string own = shorten_field(text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr));
-    return (name.empty() ? "" : name + ' ') + '<' + own + '>';
+    const std::string address_text = shorten_field(text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr));
+    return (name.empty() ? "" : name + ' ') + '<' + address_text + '>';
 }
 
 std::string subject_text(const std::string& header) {

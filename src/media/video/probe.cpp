@@ -31,9 +31,9 @@ std::optional<double> parse_duration(std::string_view text) {
 pictures::Size parse_size(std::string_view stream) {
     for (const std::string_view word : base::words(stream)) {
         pictures::Size size;
-        const auto [sign, error] = std::from_chars(word.begin(), word.end(), size.width);
-        if (error != std::errc{} || sign == word.end() || *sign != 'x' || size.width == 0) continue;
-        std::from_chars(sign + 1, word.end(), size.height);
+        const auto [end, error] = std::from_chars(word.begin(), word.end(), size.width);
+        if (error != std::errc{} || end == word.end() || *end != 'x' || size.width == 0) continue;
+        std::from_chars(end + 1, word.end(), size.height);
         return size;
     }
     return {};

@@ -26,8 +26,8 @@ std::size_t line_width(pictures::Size size) {
 
 // Whether the character is an arrow, a symbol or an emoji that the font lacks.
 bool is_unsupported(char32_t c) {
-    const bool is_sign = (c >= 0x2190 && c < 0x2200) || (c >= 0x2300 && c < 0x2C00 && c != U'◊');
-    return c > 0xFFFF || is_sign || c == 0xFE0F;
+    const bool is_symbol = (c >= 0x2190 && c < 0x2200) || (c >= 0x2300 && c < 0x2C00 && c != U'◊');
+    return c > 0xFFFF || is_symbol || c == 0xFE0F;
 }
 
 // Whether OpenBrowser Sans has the character. It covers the Latin, Greek and Cyrillic scripts.

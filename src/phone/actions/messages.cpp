@@ -27,11 +27,11 @@ using store::Table;
 constexpr std::size_t max_text_bytes = 16'000;
 
 // Returns the attached files. Each must be alone in a subfolder of upload_folder(), which send() deletes.
-std::vector<std::string> uploaded_files(const fs::path& profile, const Json& requested) {
+std::vector<std::string> uploaded_files(const fs::path& profile, const Json& body) {
     std::error_code failed;
     const fs::path folder = fs::canonical(upload_folder(profile), failed);
     std::vector<std::string> files;
-    for (const Json& path : base::array(requested, "files")) {
+    for (const Json& path : base::array(body, "files")) {
         std::error_code missing;
         const fs::path file = fs::canonical(path.is_string() ? path.get<std::string>() : "", missing);
         if (missing) throw Failure{"Přiložený soubor už na počítači není."};
@@ -42,19 +42,19 @@ std::vector<std::string> uploaded_files(const fs::path& profile, const Json& req
     return files;
 }
 
-std::string text_of(const Json& requested, bool has_files) {
-    const std::string_view text = base::trim(base::text(requested, "text"));
+std::string text_of(const Json& body, bool has_files) {
+    const std::string_view text = base::trim(base::text(body, "text"));
     if (text.empty() && has_files) return "Podívej se na přiložené soubory a řekni mi, co v nich je.";
     if (text.empty() || text.size() > max_text_bytes) throw Failure{"Napiš 1 až 16 000 znaků."};
     return std::string{text};
 }
 
 // Returns the run that the user wants to repeat, null for a new message.
-Record find_run_to_retry(Connection& db, const Json& requested) {
-    const std::string_view id = base::text(requested, "again");
+Record find_run_to_retry(Connection& db, const Json& body) {
+    const std::string_view id = base::text(body, "again");
     if (id.empty()) return nullptr;
     Record earlier = store::load_record_strict(db, Table::tasks, id);
-    if (!earlier || base::member(*earlier, "agentId") != base::member(requested, "agentId"))
+    if (!earlier || base::member(*earlier, "agentId") != base::member(body, "agentId"))
         throw Failure{"Task not found"};
     return earlier;
 }
@@ -66,16 +66,17 @@ std::vector<std::string> files_of(const Json& task) {
     return files.empty() ? base::texts(task, store::task::chosen_files) : files;
 }
 
-Record find_agent(Connection& db, const Json& requested) {
-    Record agent = store::load_record_strict(db, Table::agents, base::text(requested, "agentId"));
+Record find_agent(Connection& db, const Json& body) {
+    Record agent = store::load_record_strict(db, Table::agents, base::text(body, "agentId"));
     if (!agent) throw Failure{"Agent nenalezen."};
     return agent;
 }
 
-std::string create_chat(Connection& db, const Json& agent, std::string_view requested,
+std::string create_chat(Connection& db, const Json& agent, std::string_view requested_project,
                         const std::string& id = "") {
-    const bool is_agent_project = std::ranges::count(base::array(agent, "projects"), Json(requested)) > 0;
-    return runs::new_conversation(db, "", is_agent_project ? requested : store::first_project(agent),
+    const bool is_agent_project =
+        std::ranges::count(base::array(agent, "projects"), Json(requested_project)) > 0;
+    return runs::new_conversation(db, "", is_agent_project ? requested_project : store::first_project(agent),
                                   base::text(agent, "id"), "", id);
 }
 
@@ -105,20 +106,20 @@ Json send(Computer& computer, const Request& request) {
     const std::string id{base::text(request.body, "agentId")};
     const Record earlier = find_run_to_retry(*profile.workspace.lock(), request.body);
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);
-    runs::Request requested{
+    runs::Request run_request{
         .agent = id,
         .prompt = earlier ? runs::original_request(*earlier) : text_of(request.body, !files.empty()),
         .include_context = true,
         .files = earlier ? files_of(*earlier) : files,
         .id = message};
     const Record agent = find_agent(*profile.workspace.lock(), request.body);
-    requested.conversation =
+    run_request.conversation =
         find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
-    if (requested.conversation.empty())
-        requested.conversation = create_chat(*profile.workspace.lock(), *agent, "");
-    Json task =
-        runs::create_run(profile, computer.queue,
-                         {.request = requested, .retry_of = std::string{base::text(request.body, "again")}});
+    if (run_request.conversation.empty())
+        run_request.conversation = create_chat(*profile.workspace.lock(), *agent, "");
+    Json task = runs::create_run(
+        profile, computer.queue,
+        {.request = run_request, .retry_of = std::string{base::text(request.body, "again")}});
     for (const fs::path file : files) {
         std::error_code ignored;
         fs::remove_all(file.parent_path(), ignored);

@@ -72,8 +72,8 @@ GeneratedImages load_generated_images(store::Workspace& workspace, std::string_v
 }
 
 Json pictures_of(std::string_view run, const GeneratedImages& generated) {
-    const auto own = generated.find(run);
-    return own == generated.end() ? Json::array() : own->second;
+    const auto found = generated.find(run);
+    return found == generated.end() ? Json::array() : found->second;
 }
 
 // Returns what other accounts had answered before they failed, of a run or the metadata of its answer.
@@ -95,8 +95,9 @@ Json shown_message(const Json& message, const GeneratedImages& generated = {}) {
             images.push_back(image_link(base::text(file, "path")));
     }
     if (base::text_equals(message, "role", "assistant")) {
-        const Json own = pictures_of(base::text(base::member(message, "metadata"), "taskId"), generated);
-        images.insert(images.end(), own.begin(), own.end());
+        const Json generated_images =
+            pictures_of(base::text(base::member(message, "metadata"), "taskId"), generated);
+        images.insert(images.end(), generated_images.begin(), generated_images.end());
     }
     Json shown = {{"role", base::member(message, "role")},
                   {"text", base::first_characters(base::text(message, "text"), max_text_length)},
@@ -133,8 +134,8 @@ std::string request_of(const Json& task, std::size_t length) {
 }
 
 Json shown_run(const Json& task) {
-    const Json& late = base::array(task, store::task::last_steps);
-    const Json step = last_step(late.empty() ? base::array(task, "activity") : late);
+    const Json& last_steps = base::array(task, store::task::last_steps);
+    const Json step = last_step(last_steps.empty() ? base::array(task, "activity") : last_steps);
     return {{"id", base::member(task, "id")},
             {"status", "running"},
             {"since", base::member(task, "createdAt")},
@@ -202,15 +203,15 @@ bool is_answered(const std::vector<Json>& messages, std::string_view run) {
 std::size_t answer_position(const Json& task, const std::vector<Json>& messages) {
     const std::string_view run = base::text(task, "id");
     const std::uint64_t created = seconds_of(base::member(task, "createdAt"));
-    std::size_t own = 0;
-    std::size_t earlier = 0;
+    std::size_t after_request = 0;
+    std::size_t after_earlier = 0;
     for (std::size_t i = 0; i < messages.size(); ++i) {
         const Json& facts = base::member(messages[i], "metadata");
         if (base::text_equals(facts, "taskId", run) || base::text_equals(facts, "followUpOf", run))
-            own = i + 1;
-        if (seconds_of(base::member(messages[i], "timestamp")) <= created) earlier = i + 1;
+            after_request = i + 1;
+        if (seconds_of(base::member(messages[i], "timestamp")) <= created) after_earlier = i + 1;
     }
-    return own > 0 ? own : earlier;
+    return after_request > 0 ? after_request : after_earlier;
 }
 
 // Returns messages for earlier runs without an answer, by their index in `messages`. `last` is how the latest
@@ -229,17 +230,17 @@ std::map<std::size_t, std::vector<Json>> unanswered_runs(Connection& db, std::st
             continue;
         const Json outcome = describe_outcome(*task, generated);
         if (outcome.is_null() || outcome["id"] == base::member(last, "id")) continue;
-        std::vector<Json>& here = found[answer_position(*task, messages)];
-        if (!outcome["request"].is_null()) here.push_back(outcome["request"]);
+        std::vector<Json>& run_messages = found[answer_position(*task, messages)];
+        if (!outcome["request"].is_null()) run_messages.push_back(outcome["request"]);
         const Json& end = base::member(*task, "finishedAt");
-        here.push_back({{"role", "assistant"},
-                        {"text", outcome["said"]},
-                        {"timestamp", end.is_null() ? base::member(*task, "createdAt") : end},
-                        {"docs", Json::array()},
-                        {"images", outcome["images"]},
-                        {"attempts", outcome["attempts"]},
-                        {"ended", outcome["status"]},
-                        {"failed", shown_failure(*task)}});
+        run_messages.push_back({{"role", "assistant"},
+                                {"text", outcome["said"]},
+                                {"timestamp", end.is_null() ? base::member(*task, "createdAt") : end},
+                                {"docs", Json::array()},
+                                {"images", outcome["images"]},
+                                {"attempts", outcome["attempts"]},
+                                {"ended", outcome["status"]},
+                                {"failed", shown_failure(*task)}});
     }
     return found;
 }

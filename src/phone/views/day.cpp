@@ -142,8 +142,8 @@ std::string user_name(Connection& db) {
 std::string computer_name() {
     const char* name = std::getenv("COMPUTERNAME");
     if (!name) name = std::getenv("HOSTNAME");
-    std::array<char, 256> own{};  // shells don't export HOSTNAME
-    if (!name && ::gethostname(own.data(), own.size() - 1) == 0) name = own.data();
+    std::array<char, 256> host_name{};  // shells don't export HOSTNAME
+    if (!name && ::gethostname(host_name.data(), host_name.size() - 1) == 0) name = host_name.data();
     return name && !base::trim(std::string_view{name}).empty() ? name : "Počítač";
 }
 

@@ -122,7 +122,7 @@ class BrowserSignIns::SignIn {
 
     steady_clock::time_point answered_at() const {
         const std::lock_guard lock{mutex_};
-        return answered_;
+        return answer_time_;
     }
 
     std::string wait_for_code(const std::stop_token& stop) {
@@ -149,7 +149,7 @@ class BrowserSignIns::SignIn {
         if (is_answered_) return {.status = 400};
         is_answered_ = true;
         if (!is_declined) code_ = codes[0];
-        answered_ = steady_clock::now();
+        answer_time_ = steady_clock::now();
         changed_.notify_all();
         return text_response(is_declined ? "Authorization was declined. Return to Tavrel."
                                          : "Authorization received. Return to Tavrel to see the result.");
@@ -162,7 +162,7 @@ class BrowserSignIns::SignIn {
     Json record_ GUARDED_BY(mutex_){{"id", base::new_uuid()}, {"status", "waiting"}};
     bool is_answered_ GUARDED_BY(mutex_) = false;
     std::string code_ GUARDED_BY(mutex_);  // empty if the user declined
-    steady_clock::time_point answered_ GUARDED_BY(mutex_);
+    steady_clock::time_point answer_time_ GUARDED_BY(mutex_);
     std::optional<net::Server> server_;
     std::jthread thread_;  // last, because it uses the members above
 };

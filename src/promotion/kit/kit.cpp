@@ -100,20 +100,20 @@ const Guide* find_guide(std::string_view topic) {
 }
 
 const Json& manifest() {
-    static const Json read = base::parse_json(texts::manifest).value();
-    return read;
+    static const Json parsed = base::parse_json(texts::manifest).value();
+    return parsed;
 }
 
 const Json& signature() {
-    static const Json known_by{
+    static const Json identity{
         {"id", manifest()["id"]}, {"version", manifest()["version"]}, {"digest", digest()}};
-    return known_by;
+    return identity;
 }
 
 std::string_view general_instructions() {
-    constexpr std::string_view line = "---\n";
+    constexpr std::string_view separator = "---\n";
     constexpr std::string_view skill = texts::skill;
-    return skill.substr(skill.find(line, line.size()) + line.size());
+    return skill.substr(skill.find(separator, separator.size()) + separator.size());
 }
 
 }  // namespace marketing

@@ -18,14 +18,14 @@ using store::Table;
 
 constexpr int longest_side = 960;
 
-fs::path find_post_file(const store::Profile& profile, std::string_view media_position) {
-    const std::size_t end = media_position.rfind('/');
+fs::path find_post_file(const store::Profile& profile, std::string_view media_id) {
+    const std::size_t end = media_id.rfind('/');
     const Record post =
-        load_record_strict(*profile.workspace.lock(), Table::attachments, media_position.substr(0, end));
+        load_record_strict(*profile.workspace.lock(), Table::attachments, media_id.substr(0, end));
     if (!post || !base::text_equals(*post, "kind", "post")) throw Failure{"Post not found"};
     const std::vector<std::string> media = base::texts(*post, "media");
     for (std::size_t number = 0; number < media.size(); ++number)
-        if (media_position.substr(end + 1) == std::to_string(number)) return media[number];
+        if (media_id.substr(end + 1) == std::to_string(number)) return media[number];
     throw Failure{"This file does not belong to the post"};
 }
 
@@ -37,8 +37,8 @@ bool is_library_file(const store::Profile& profile, const fs::path& file) {
 
 }  // namespace
 
-std::string post_picture(const store::Profile& profile, const std::string& media_position) {
-    const fs::path file = find_post_file(profile, media_position);
+std::string post_picture(const store::Profile& profile, const std::string& media_id) {
+    const fs::path file = find_post_file(profile, media_id);
     if (is_library_file(profile, file)) return promotion::small_picture(profile, file.stem());
     if (std::string_view{media_type(file)}.starts_with("video/")) {
         const media::MediaWork work{.profile = profile.folder,

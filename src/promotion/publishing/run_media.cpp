@@ -41,8 +41,9 @@ bool will_be_deleted(const store::Profile& profile, const Json& task, const fs::
 
 // Returns the task's project, or the only one that exists, since users with a single project never select it.
 std::string project_of(Connection& db, const Json& task) {
-    const std::string own{base::text(task, "projectId")};
-    const std::vector<std::string> all = own.empty() ? find_ids(db, Table::projects, {}) : std::vector{own};
+    const std::string own_project{base::text(task, "projectId")};
+    const std::vector<std::string> all =
+        own_project.empty() ? find_ids(db, Table::projects, {}) : std::vector{own_project};
     return all.size() == 1 ? all.front() : "";
 }
 

@@ -69,8 +69,8 @@ void add_team_media(Connection& db, const std::vector<Record>& copies, const Jso
 
 // Returns the run's own project, then the others that its agent works for. A lead who only reviews a team's
 // work doesn't get those.
-std::vector<std::string> projects_of(Connection& db, std::string_view own, const Json& agent) {
-    std::vector<std::string> projects{std::string{own}};
+std::vector<std::string> projects_of(Connection& db, std::string_view run_project, const Json& agent) {
+    std::vector<std::string> projects{std::string{run_project}};
     if (!store::does_promotion(db, agent)) return projects;
     for (const std::string& project : base::texts(agent, "projects"))
         if (std::ranges::count(projects, project) == 0 && store::has_record(db, Table::projects, project))

@@ -76,10 +76,10 @@ class DropTarget {
         return TRUE;
     }
 
-    // Sends the page the files that were copied in a file manager, as if they were dropped at `place`.
-    void paste(JSCValue* place) {
-        x_ = member(place, "x");
-        y_ = member(place, "y");
+    // Sends the page the files that were copied in a file manager, as if they were dropped at `position`.
+    void paste(JSCValue* position) {
+        x_ = member(position, "x");
+        y_ = member(position, "y");
         gtk_clipboard_request_uris(
             gtk_clipboard_get(GDK_SELECTION_CLIPBOARD),
             [](GtkClipboard*, char** uris, gpointer self) {

@@ -18,7 +18,7 @@ namespace {
 
 constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 
-constexpr int width = 1440, height = 960, min_width = 800, min_height = 600;
+constexpr int default_width = 1440, default_height = 960, min_width = 800, min_height = 600;
 constexpr guint close_timeout_ms = 2000;
 constexpr guint notice_seconds = 10;
 constexpr guint unresponsive_seconds = 5;
@@ -57,7 +57,7 @@ double text_scale() {
 // the text scale: not every window manager reports them or keeps windows on the screen.
 GdkRectangle usable_screen() {
     constexpr double panel_and_title = 72;
-    GdkRectangle area{0, 0, width, height};
+    GdkRectangle area{0, 0, default_width, default_height};
     GdkDisplay* const display = gdk_display_get_default();
     GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
     if (!monitor) monitor = gdk_display_get_monitor(display, 0);
@@ -239,8 +239,8 @@ void WebKitShell::create_window(const Settings& settings) {
     const GdkRectangle screen = usable_screen();
     bool is_maximized = false;
     if (!(std::ifstream{size_file()} >> width_ >> height_ >> is_maximized)) {
-        width_ = width;
-        height_ = height;
+        width_ = default_width;
+        height_ = default_height;
     }
     gtk_window_set_default_size(window_, std::min(width_, screen.width), std::min(height_, screen.height));
     if (is_maximized) gtk_window_maximize(window_);
@@ -252,7 +252,7 @@ void WebKitShell::create_window(const Settings& settings) {
     sync_min_size();
     on<void(GParamSpec*)>(window_, "notify::is-active", [this](GParamSpec*) {
         const bool is_active = gtk_window_is_active(window_);
-        if (!is_active) remember_size();
+        if (!is_active) save_size();
         program_.focus_changed(is_active);
     });
     paint_background(window_, view_, storage_);
@@ -262,7 +262,7 @@ void WebKitShell::create_window(const Settings& settings) {
 
 // Stores the size for the next start. Also called when the window loses the focus, since it isn't closed when
 // the user logs out.
-void WebKitShell::remember_size() {
+void WebKitShell::save_size() {
     if (closed_) return;
     const bool is_maximized = gtk_window_is_maximized(window_);
     if (!is_maximized) gtk_window_get_size(window_, &width_, &height_);
@@ -343,7 +343,7 @@ void WebKitShell::close() {
 }
 
 void WebKitShell::quit() {
-    remember_size();
+    save_size();
     closed_ = true;
     if (gtk_main_level() > 0) gtk_main_quit();
 }

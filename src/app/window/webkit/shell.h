@@ -33,7 +33,7 @@ class WebKitShell final : public Shell {
     void create_view(const Settings& settings);
     void create_window(const Settings& settings);
     std::filesystem::path size_file() const { return storage_ / "size"; }
-    void remember_size();
+    void save_size();
     void sync_min_size();
     void announce(const std::string& text);
     void handle_close_reply(bool may_close);
