@@ -64,7 +64,7 @@ export const boards = () => [
   board("Christmas window", { updatedAt: now() - 99_000 }),
 ];
 
-function shown(board: any) {
+function withPalette(board: any) {
   const colors = board.cards.flatMap(({ palette = [], colors = [] }: any) => [...palette, ...colors]);
   return { ...board, palette: [...new Set(colors)].slice(0, 6) };
 }
@@ -103,7 +103,7 @@ const places = ["x", "y", "w", "rot"];
 
 const queries: Record<string, (payload: any, workspace: Workspace) => unknown> = {
   list: (_, { records }) => ({ boards: (records.boards ?? []).map(summary) }),
-  board: ({ id }, workspace) => shown(find(workspace, id)),
+  board: ({ id }, workspace) => withPalette(find(workspace, id)),
   daily: (_, { records }) => {
     const board = records.boards?.find(({ cards }) => cards.length > 0);
     return board ? { board: { id: board.id, name: board.name }, card: board.cards[1] ?? board.cards[0] } : null;
@@ -131,10 +131,10 @@ const queries: Record<string, (payload: any, workspace: Workspace) => unknown> =
 
 const changes: typeof queries = {
   saveBoard: (payload, workspace) => {
-    if (payload.id) return shown(Object.assign(find(workspace, payload.id), payload, { updatedAt: now() }));
+    if (payload.id) return withPalette(Object.assign(find(workspace, payload.id), payload, { updatedAt: now() }));
     if (!payload.name?.trim()) throw new Error("Give the board a name");
     (workspace.records.boards ??= []).push(board(payload.name, payload));
-    return shown(workspace.records.boards.at(-1));
+    return withPalette(workspace.records.boards.at(-1));
   },
   deleteBoard: ({ id }, { records }) => {
     records.boards = records.boards!.filter((board) => board.id !== id);

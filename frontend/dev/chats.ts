@@ -12,7 +12,7 @@ const conversations = ({ records }: Workspace) => (records.conversations ??= [])
 const messages = ({ records }: Workspace, id: string) =>
   (records.messages ??= []).filter(({ conversationId }) => conversationId === id);
 
-const found = (workspace: Workspace, id: string) => {
+const findConversation = (workspace: Workspace, id: string) => {
   const conversation = conversations(workspace).find((one) => one.id === id);
   if (!conversation) throw new Error("Conversation not found");
   conversation.organization ??= plainOrganization();
@@ -33,17 +33,17 @@ export function shortRun({ requestMessages, diff, activity, ...run }: any) {
   return { ...short, steps: activity?.filter(({ kind }: any) => kind !== "say").length, cut: isCut };
 }
 
-const ends = ["completed", "failed", "cancelled", "rejected", "blocked", "interrupted"];
+const endStatuses = ["completed", "failed", "cancelled", "rejected", "blocked", "interrupted"];
 
 /** Returns the active runs, those that wait for the user, and the latest ones. */
 export const currentRuns = (tasks: any[]) =>
   tasks.filter(
-    ({ status, pendingMerge }, index) => index >= tasks.length - 100 || !ends.includes(status) || pendingMerge,
+    ({ status, pendingMerge }, index) => index >= tasks.length - 100 || !endStatuses.includes(status) || pendingMerge,
   );
 
 export const chatActions: Record<string, (args: any, workspace: Workspace) => unknown> = {
   runsOfConversation: ({ id }, { tasks }) => tasks.filter(({ conversationId }) => conversationId === id).map(shortRun),
-  endedRuns: ({ query = "", agent, project, statuses = ends, changed, offset = 0 }, { tasks }) => {
+  endedRuns: ({ query = "", agent, project, statuses = endStatuses, changed, offset = 0 }, { tasks }) => {
     const words = query.toLowerCase().split(/\s+/).filter(Boolean);
     const endOf = ({ finishedAt, createdAt }: any) => finishedAt ?? createdAt;
     const all = tasks
@@ -86,7 +86,7 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
   conversation: ({ id, newest }, workspace) => {
     if (!conversations(workspace).some((one) => one.id === id))
       throw new Error("Local database operation failed; data was not reset");
-    const { organization, ...header } = found(workspace, id);
+    const { organization, ...header } = findConversation(workspace, id);
     const all = messages(workspace, id);
     const earlier = newest && all.length > newest * 4 ? all.length - newest : 0;
     return { header, organization, messages: all.slice(earlier), earlier };
@@ -109,13 +109,13 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     conversations(workspace).unshift(conversation);
     return { id: conversation.id };
   },
-  organize: ({ id, patch }, workspace) => Object.assign(found(workspace, id).organization, patch),
+  organize: ({ id, patch }, workspace) => Object.assign(findConversation(workspace, id).organization, patch),
   organizeMany: ({ patches }, workspace) => {
     const there = conversations(workspace).filter(({ id }) => id in patches);
     if (there.length === 0) throw new Error("Conversation not found");
     return Object.fromEntries(
       there.map(({ id }) => {
-        const { organization } = found(workspace, id);
+        const { organization } = findConversation(workspace, id);
         const before = Object.fromEntries(Object.keys(patches[id]).map((key) => [key, organization[key]]));
         Object.assign(organization, patches[id]);
         return [id, before];

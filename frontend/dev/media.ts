@@ -47,11 +47,11 @@ export const jobs = () => [
 ];
 
 /** Simulates a job that takes a few seconds and reports its progress. */
-function work(job: any, { records, emit }: Workspace) {
-  const tell = (changes: object) => emit("quarn:media-progress", Object.assign(job, changes));
+function simulateJob(job: any, { records, emit }: Workspace) {
+  const update = (changes: object) => emit("quarn:media-progress", Object.assign(job, changes));
   const timer = setInterval(() => {
-    if (job.cancelRequested) tell({ status: "cancelled", error: "Media preparation cancelled" });
-    else if (job.progress < 100) tell({ progress: Math.min(100, job.progress + 20) });
+    if (job.cancelRequested) update({ status: "cancelled", error: "Media preparation cancelled" });
+    else if (job.progress < 100) update({ progress: Math.min(100, job.progress + 20) });
     else {
       const isVideo = job.options.slideshow || job.sources.some((id: string) => /baking|street|short/.test(id));
       const outputs = job.formats.map((format: string) => {
@@ -60,7 +60,7 @@ function work(job: any, { records, emit }: Workspace) {
         return isVideo && !job.options.cover ? clip(name, 14, result) : copy(name, result);
       });
       records.media!.push(...outputs);
-      tell({ status: "ready", outputs });
+      update({ status: "ready", outputs });
     }
     if (job.status !== "working") clearInterval(timer);
   }, 500);
@@ -79,7 +79,7 @@ const actions: Record<string, (payload: any, workspace: Workspace) => unknown> =
       createdAt: now(),
     };
     (workspace.records.jobs ??= []).push(job);
-    work(job, workspace);
+    simulateJob(job, workspace);
     return job;
   },
   cancel: ({ id }, { records }) =>

@@ -28,7 +28,7 @@ const channel = (platform: string, name: string, more = {}) => ({
   ...more,
 });
 
-export const promoted = () => [
+export const promotionSettings = () => [
   channel("instagram", "teashop.example", { credentials: { igUserId: "17", pageId: "12", pageToken: "saved" } }),
   channel("facebook", "The tea shop in Linden Street", { credentials: { pageId: "12", pageToken: "saved" } }),
   channel("discord", "Friends of tea", { credentials: { webhook: "saved" } }),

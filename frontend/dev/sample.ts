@@ -4,7 +4,7 @@ import { calendars } from "./connections.ts";
 import { contacts } from "./contacts.ts";
 import { mailbox } from "./mail.ts";
 import { jobs, media } from "./media.ts";
-import { posts, promoted } from "./posts.ts";
+import { posts, promotionSettings } from "./posts.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -361,7 +361,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
     ...delegatedRuns,
     ...(automaticRuns() as any[]),
   ],
-  settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox, ...promoted()],
+  settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox, ...promotionSettings()],
   todos,
   plans,
   media: media(),

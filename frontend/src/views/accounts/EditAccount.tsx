@@ -9,7 +9,7 @@ import { TextField } from "../../components/Field";
 import { Problem } from "../../components/Page";
 import { t } from "../../texts";
 import css from "./accounts.module.css";
-import { checkAccount, isSameHost, connectionProblem, replaceKey, completeUrl } from "./connectAccount";
+import { checkAccount, isSameOrigin, connectionProblem, replaceKey, completeUrl } from "./connectAccount";
 
 const nameOf = (model: string | { id: string; name?: string }) =>
   typeof model === "string" ? model : (model.name ?? model.id);
@@ -24,7 +24,7 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [working, setWorking] = useState(false);
   const hasAddress = service && Boolean(account.endpoint);
   const endpoint = hasAddress ? completeUrl(address, account.provider) : account.endpoint;
-  const isElsewhere = hasAddress && !isSameHost(endpoint!, account.endpoint!);
+  const isElsewhere = hasAddress && !isSameOrigin(endpoint!, account.endpoint!);
   const needsKey = isElsewhere && account.provider !== "local";
   const ready = Boolean(alias.trim() && (!hasAddress || address.trim()) && (!needsKey || key.trim()));
   const save = async () => {

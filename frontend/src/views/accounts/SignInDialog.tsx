@@ -32,7 +32,7 @@ const cancelSignIn = async (id: string, started?: Promise<SignIn>) => {
 export function SignInDialog({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
   const [state, setState] = useState<SignIn>({ status: "starting" });
   const [problem, setProblem] = useState<unknown>();
-  const [turn, setTurn] = useState(0);
+  const [attempt, setAttempt] = useState(0);
   const [code, setCode] = useState("");
   const [codeProblem, setCodeProblem] = useState<unknown>();
   const latestOnClose = useRef(onClose);
@@ -91,7 +91,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       // A retry first checks whether the user has signed in elsewhere, as in a terminal. Some programs would otherwise
       // sign them out again.
       const known =
-        turn > 0 && !(await isSignedOut(account)) ? await checkAccount(id).catch(() => undefined) : undefined;
+        attempt > 0 && !(await isSignedOut(account)) ? await checkAccount(id).catch(() => undefined) : undefined;
       if (isUnmounted) return;
       if (known?.status === "connected") close(true);
       else void poll("start");
@@ -102,7 +102,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       isUnmounted = true;
       clearTimeout(timer);
     };
-  }, [id, turn]);
+  }, [id, attempt]);
 
   const cancel = () => {
     void cancelSignIn(id, started.current);
@@ -141,7 +141,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         )
       }
     >
-      {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
+      {problem !== undefined && <Problem problem={problem} onRetry={() => setAttempt(attempt + 1)} />}
       {waiting && (codeProblem ?? state.error) && <Problem problem={codeProblem ?? state.error} />}
       {!problem && !waiting && (
         <BusyIndicator

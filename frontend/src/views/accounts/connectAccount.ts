@@ -164,7 +164,7 @@ export async function connectProgram({ method, provider, name }: Program, anothe
   return checkAccount(id);
 }
 
-function hostOf(address: string): string | undefined {
+function originOf(address: string): string | undefined {
   try {
     return new URL(address.trim()).origin;
   } catch {
@@ -181,9 +181,9 @@ export const serviceAt = (service: string, typed: string) =>
   service === "custom" && /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/i.test(typed.trim()) ? "local" : service;
 
 /** Whether both addresses have the same origin, so that a key for one may be sent to the other. */
-export const isSameHost = (left: string, right: string) => {
-  const host = hostOf(left);
-  return host !== undefined && host === hostOf(right);
+export const isSameOrigin = (left: string, right: string) => {
+  const origin = originOf(left);
+  return origin !== undefined && origin === originOf(right);
 };
 
 /**

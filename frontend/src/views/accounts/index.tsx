@@ -72,7 +72,7 @@ function detail(account: Account): string {
 }
 
 /** Checks a local AI without models again when the user returns, since they may have downloaded one. */
-function useFirstModel(account: Account) {
+function useRecheckWithoutModels(account: Account) {
   const { id, models, status } = account;
   const waits = methodOf(account).local && status === "connected" && !models?.length;
   useEffect(() => {
@@ -84,11 +84,11 @@ function useFirstModel(account: Account) {
   }, [id, waits]);
 }
 
-type Open = { what: "edit" | "remove" | "sign-in"; id: string };
+type OpenDialog = { what: "edit" | "remove" | "sign-in"; id: string };
 
-function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
+function AccountRow({ account, onOpen }: { account: Account; onOpen: (open: OpenDialog) => void }) {
   useMinuteTick();
-  useFirstModel(account);
+  useRecheckWithoutModels(account);
   const { id, alias, method, status } = account;
   const observed = useObservation(account);
   // Only for accounts that report their sign-in: for others, only a check can tell that they work again. An account
@@ -147,7 +147,7 @@ export default function Accounts() {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const silentShell = useAsync(() => call("silent_shell"), []).value;
   const [adding, setAdding] = useState(false);
-  const [open, setOpen] = useState<Open>();
+  const [open, setOpen] = useState<OpenDialog>();
   const close = () => setOpen(undefined);
   const account = accounts.find(({ id }) => id === open?.id);
   const add = (
@@ -172,7 +172,7 @@ export default function Accounts() {
         >
           <Card>
             {accounts.map((one) => (
-              <Line key={one.id} account={one} onOpen={setOpen} />
+              <AccountRow key={one.id} account={one} onOpen={setOpen} />
             ))}
             {silentShell && (
               <CardRow

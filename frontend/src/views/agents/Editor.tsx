@@ -25,7 +25,7 @@ import { WritingStyleDialog } from "./WritingStyleDialog";
 import css from "./agents.module.css";
 import { selectRightsData, canLeaveFolder, answerOnlyAccounts, rights } from "./rights";
 
-const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
+const historyOptions = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
   { value: "all", label: t("All chats", "Všechny chaty") },
   { value: "off", label: t("No chats", "Žádné") },
@@ -44,13 +44,13 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} může začít", name),
   });
   const projects = useWorkspace(({ projects }) => projects);
-  const known = useWorkspace(selectRightsData);
-  const { accounts } = known;
+  const rightsData = useWorkspace(selectRightsData);
+  const { accounts } = rightsData;
   const hasMedia = useWorkspace(({ settings }) => isPromotionAgent(draft, settings));
   const [showsStyleDialog, setShowsStyleDialog] = useState(false);
   const permission = draft.permission ?? "read-only";
   const leaves = canLeaveFolder(permission);
-  const hasTools = answerOnlyAccounts(draft, known).length === 0;
+  const hasTools = answerOnlyAccounts(draft, rightsData).length === 0;
   // Migration: agents without a value use the personal setup if they may leave their folder.
   const takesSetup = draft.personalSetup ?? (!isNew && canLeaveFolder(agent.permission));
   const always = draft.alwaysAllow ?? [];
@@ -139,7 +139,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           shape="cards"
           label={t("What it's allowed to do", "Co smí")}
           value={permission}
-          options={rights(draft, known)}
+          options={rights(draft, rightsData)}
           onChange={(permission) => change({ permission })}
         />
         <Card>
@@ -205,7 +205,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               <RadioGroup
                 label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
                 value={draft.historyAccess ?? "project"}
-                options={history()}
+                options={historyOptions()}
                 onChange={(historyAccess) => change({ historyAccess })}
               />
             </CardRow>

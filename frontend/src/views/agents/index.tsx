@@ -18,11 +18,11 @@ import { Editor } from "./Editor";
 import css from "./agents.module.css";
 import { defaultRights, selectRightsData, currentRight } from "./rights";
 
-function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
-  const known = useWorkspace(selectRightsData);
+function AgentCard({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
+  const rightsData = useWorkspace(selectRightsData);
   const name = useId();
   return (
-    <li className={css.member}>
+    <li className={css.agent}>
       <a href={linkTo("agents", agent.id)}>
         <Avatar face={agent.avatar} size={64} working={working} />
         <strong id={name} className="two-lines">
@@ -31,7 +31,7 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
         <SpokenSpace />
         {agent.role && <p>{agent.role}</p>}
         <SpokenSpace />
-        <small>{working ? t("Working now", "Právě pracuje") : currentRight(agent, known).label}</small>
+        <small>{working ? t("Working now", "Právě pracuje") : currentRight(agent, rightsData).label}</small>
       </a>
       <footer>
         <Button
@@ -57,7 +57,7 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
   );
 }
 
-function Members() {
+function AgentList() {
   const agents = useWorkspace(({ agents }) => agents);
   const working = useWorkspace(({ tasks }) =>
     Object.values(tasks)
@@ -104,9 +104,9 @@ function Members() {
       lead={t("Everyone who works for you.", "Ti, kdo pro vás pracují.")}
       actions={add}
     >
-      <ul role="list" className={css.members}>
+      <ul role="list" className={css.agents}>
         {agents.map((agent) => (
-          <Member
+          <AgentCard
             key={agent.id}
             agent={agent}
             working={working.includes(agent.id)}
@@ -141,5 +141,5 @@ export default function Agents({ rest: [id, project] }: ViewProps) {
   );
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
   const known = agents.find((agent) => agent.id === id);
-  return known ? <Editor key={known.id} isNew={false} agent={known} /> : <Members />;
+  return known ? <Editor key={known.id} isNew={false} agent={known} /> : <AgentList />;
 }

@@ -13,7 +13,10 @@ export const selectRightsData = ({ accounts, accountsForAsking }: RightsData): R
 });
 
 /** Returns the accounts that can do the work of an agent that asks for permission. */
-function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accountsForAsking = [] }: RightsData) {
+function accountsForWork(
+  { accountId, fallbackAccounts = [] }: Agent,
+  { accounts, accountsForAsking = [] }: RightsData,
+) {
   const first = accounts.some(({ id }) => id === accountId) ? [accountId] : accountsForAsking;
   return accounts
     .filter(({ id }) => first.includes(id) || fallbackAccounts.includes(id))
@@ -34,9 +37,9 @@ export const canLeaveFolder = (permission: Agent["permission"]) => permission ==
  * Returns the rights that an agent can have, from least to most. If its accounts only answer, these are "read-only" and
  * its current right.
  */
-export function rights(agent: Agent, known: RightsData) {
-  const all = allRights(possible(agent, known));
-  const without = answerOnlyAccounts(agent, known);
+export function rights(agent: Agent, data: RightsData) {
+  const all = allRights(accountsForWork(agent, data));
+  const without = answerOnlyAccounts(agent, data);
   if (without.length === 0) return all;
   const names = formatList(without.map(({ alias }) => truncate(alias)));
   const answers = t(
@@ -52,8 +55,8 @@ export function rights(agent: Agent, known: RightsData) {
     }));
 }
 
-export const currentRight = (agent: Agent, known: RightsData) =>
-  rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
+export const currentRight = (agent: Agent, data: RightsData) =>
+  rights(agent, data).find(({ value }) => value === (agent.permission ?? "read-only"))!;
 
 /**
  * Returns the rights of a new agent. Without an agent program, it can only answer. A message from the user counts as

@@ -10,9 +10,9 @@ import { selectRightsData, answerOnlyAccounts } from "../agents/rights";
 
 /** Starts a message to an agent. It contains the board's name, which lets the agent use the board. */
 export function AskAgent({ board: { name, agentIds, projectIds } }: { board: Board }) {
-  const known = useWorkspace(selectRightsData);
+  const rightsData = useWorkspace(selectRightsData);
   const agents = useAgentsByLastUse();
-  const suitable = agents.filter((agent) => answerOnlyAccounts(agent, known).length === 0);
+  const suitable = agents.filter((agent) => answerOnlyAccounts(agent, rightsData).length === 0);
   const isNarrow = useNarrowWindow();
   if (agents.length > 0 && suitable.length === 0) return null;
   const label = t("Ask an agent", "Požádat agenta");

@@ -17,10 +17,10 @@ function formatDueDate(day: string): string {
 const endWithPeriod = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
 
 function Picture({ card }: { card: Card }) {
-  const [isSeen, setSeen] = useState(true);
+  const [isAvailable, setAvailable] = useState(true);
   const { image, width = 4, height = 3, title, note } = card;
   const name = title || note ? "" : t("Picture", "Obrázek");
-  if (!image || !isSeen) return name && <span className="only-spoken">{name}</span>;
+  if (!image || !isAvailable) return name && <span className="only-spoken">{name}</span>;
   return (
     <img
       src={smallPictureUrl(image)}
@@ -29,14 +29,14 @@ function Picture({ card }: { card: Card }) {
       loading="lazy"
       decoding="async"
       draggable={false}
-      onError={() => setSeen(false)}
+      onError={() => setAvailable(false)}
     />
   );
 }
 
 /** Button that opens the page of a card. */
 export const OpenPageButton = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
-  <button type="button" {...rest} className={css.way} title={url} onClick={() => openLink(url)}>
+  <button type="button" {...rest} className={css.pageLink} title={url} onClick={() => openLink(url)}>
     {hostOf(url)}
     <ArrowUpRight aria-hidden />
   </button>
@@ -140,7 +140,7 @@ interface Props {
 }
 
 export const CardOnBoard = memo(function CardOnBoard({ board, card, free, reachable, onOpen }: Props) {
-  const sorted = [card.area, ...(card.tags ?? [])].filter(Boolean).join(" · ");
+  const categories = [card.area, ...(card.tags ?? [])].filter(Boolean).join(" · ");
   const hasPage = (card.kind === "link" || card.kind === "video") && card.url;
   return (
     <li data-id={card.id} data-kind={card.kind} className={css.card}>
@@ -152,7 +152,7 @@ export const CardOnBoard = memo(function CardOnBoard({ board, card, free, reacha
         onClick={() => onOpen(card.id)}
       >
         <Content card={card} />
-        {sorted && <small>{sorted}</small>}
+        {categories && <small>{categories}</small>}
       </button>
       {hasPage && !card.unloaded && <OpenPageButton url={card.url!} tabIndex={reachable ? 0 : -1} />}
       {card.unloaded && <UnloadedPicture board={board} card={card} />}

@@ -36,7 +36,7 @@ function Cover({ covers, colors }: BoardSummary) {
 function Tile({ board, withProject }: { board: BoardSummary; withProject: boolean }) {
   const removedCount = useStore(
     removedCards,
-    (all) => all.filter((one) => one.board === board.id && !one.isDone).length,
+    (all) => all.filter((one) => one.board === board.id && !one.isDeleted).length,
   );
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === board.projectIds[0])?.name);
   return (

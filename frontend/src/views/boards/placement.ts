@@ -13,7 +13,7 @@ export interface Spot {
 export const gap = 14;
 const defaultCardWidth = 250;
 /** Height of a board with free placement, as a multiple of its width. */
-const height = 10;
+const heightRatio = 10;
 
 function columnsIn(width: number) {
   const count = Math.max(1, Math.round(width / defaultCardWidth));
@@ -26,7 +26,7 @@ export const widthOf = (position: CardPosition | undefined, width: number) =>
 /** Board width in a window of the usual size, in pixels. Assumed for places saved without one. */
 const defaultBoardWidth = 1150;
 /** Board widths are rounded down to a multiple of this, since texts need the same room on boards of similar width. */
-const step = 50;
+const widthStep = 50;
 
 /** Returns the width of the board on which the user has placed the card. */
 export const originalBoardWidth = ({ boardWidth = defaultBoardWidth }: CardPosition) => boardWidth;
@@ -72,7 +72,7 @@ export function arrange(cards: readonly CardToArrange[], width: number): Spot[] 
     ({ height: own, position }): Spot | undefined =>
       position && {
         left: (position.x / 100) * width,
-        top: (position.y / 100) * height * width,
+        top: (position.y / 100) * heightRatio * width,
         width: widthOf(position, width),
         height: own,
       },
@@ -92,11 +92,11 @@ export function arrange(cards: readonly CardToArrange[], width: number): Spot[] 
 
 /** Converts a position back to a place for arrange(). Returns undefined below the end of the board. */
 export function toPosition({ left, top, width: own }: Spot, width: number, rot = 0): CardPosition | undefined {
-  const y = (top / (height * width)) * 100;
+  const y = (top / (heightRatio * width)) * 100;
   const w = (own / width) * 100;
   if (y > 100) return undefined;
   const x = Math.min(Math.max(0, (left / width) * 100), 100 - w);
-  return { x, y: Math.max(0, y), w, rot, boardWidth: Math.floor(width / step) * step };
+  return { x, y: Math.max(0, y), w, rot, boardWidth: Math.floor(width / widthStep) * widthStep };
 }
 
 const middle = ({ left, top, width, height }: Spot) => ({ x: left + width / 2, y: top + height / 2 });

@@ -8,7 +8,7 @@ interface RemovedCard {
   board: string;
   card: string;
   /** Set when the card is deleted. Until then, it is only hidden. */
-  isDone?: true;
+  isDeleted?: true;
 }
 
 export const removedCards = createStore<readonly RemovedCard[]>([]);
@@ -21,7 +21,7 @@ export const clearRemovedCards = (board: string) => removedCards.set((all) => al
 async function deleteNow(one: RemovedCard) {
   if (!removedCards.get().includes(one)) return;
   const { board, card } = one;
-  removedCards.set((all) => all.map((one) => (one.card === card ? { ...one, isDone: true } : one)));
+  removedCards.set((all) => all.map((one) => (one.card === card ? { ...one, isDeleted: true } : one)));
   try {
     await boardAction("deleteCard", { boardId: board, id: card });
     dropUnsaved(`boards/${board}/${card}`);

@@ -27,7 +27,7 @@ export function useArrangement(
   isFree: boolean,
   positionOf: (id: string) => CardPosition | undefined,
   tiltOf: (id: string) => number,
-  on: readonly unknown[],
+  dependencies: readonly unknown[],
 ): Arrangement {
   const list = useRef<HTMLUListElement>(null);
   const [width, setWidth] = useState(0);
@@ -82,7 +82,7 @@ export function useArrangement(
       return { height, heightOn: (board) => (board > width ? own?.get(id) : undefined) ?? height };
     });
   };
-  useLayoutEffect(applyLayout, [width, isFree, ...on]);
+  useLayoutEffect(applyLayout, [width, isFree, ...dependencies]);
 
   const latest = useRef(applyLayout);
   latest.current = applyLayout;

@@ -40,7 +40,7 @@ export function PageQuestion({ agentId, question }: { agentId: string; question:
     void answer(true).catch(report);
   };
   return (
-    <div className={css.asked}>
+    <div className={css.question}>
       <form role="alertdialog" aria-label={t("The page asks", "Stránka se ptá")} onSubmit={submit}>
         <p>{questionText(question)}</p>
         {kind === "prompt" && (

@@ -146,7 +146,7 @@ function microsoft(id: string, name: string, note?: string): ConnectionMethod {
   };
 }
 
-const rights =
+const metaPermissions =
   "pages_show_list, pages_manage_posts, pages_read_engagement, read_insights, instagram_basic, instagram_content_publish, instagram_manage_insights";
 const pagesQuery = "me/accounts?fields=id,name,access_token,instagram_business_account{id,username}";
 
@@ -189,7 +189,7 @@ function meta(): ConnectionMethod {
           "Choose your app, then **Get User Access Token**. Add these seven rights and press **Generate Access Token**. Copy the key.",
           "Vyberte svou aplikaci a pak **Get User Access Token**. Přidejte těchto sedm oprávnění a stiskněte **Generate Access Token**. Klíč zkopírujte.",
         ),
-        copy: { label: t("Rights", "Oprávnění"), text: rights },
+        copy: { label: t("Rights", "Oprávnění"), text: metaPermissions },
         page: page("tools/explorer/"),
       },
       {

@@ -170,11 +170,11 @@ function IncompleteAnswer({
   return (
     <>
       {words ? (
-        <p className={css.ending}>{words}</p>
+        <p className={css.endMessage}>{words}</p>
       ) : task.failureKind === "limit" ? (
         <>
           <LimitProblem accountId={task.accountId} />
-          {task.error && <p className={css.ending}>{explain(task.error)}</p>}
+          {task.error && <p className={css.endMessage}>{explain(task.error)}</p>}
         </>
       ) : (
         <Problem problem={failureMessage(task) || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
@@ -284,7 +284,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {running && <RunProgress task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task?.notices?.map((notice) => (
-        <p key={notice} className={css.ending}>
+        <p key={notice} className={css.endMessage}>
           {explain(notice)}
         </p>
       ))}

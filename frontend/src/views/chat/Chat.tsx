@@ -55,9 +55,9 @@ export function Chat({ id }: { id: string }) {
   const chat = useChat(id);
   const { header, organization, entries, tasks } = chat;
   const last = entries.findLastIndex(({ kind }) => kind !== "note");
-  const written = entries.findLastIndex((entry) => entry.kind === "request" && !entry.from);
+  const lastUserMessage = entries.findLastIndex((entry) => entry.kind === "request" && !entry.from);
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
-  const [away, setAway] = useState(false);
+  const [isScrolledAway, setScrolledAway] = useState(false);
   const list = useRef<ListHandle>(null);
   useScrollToSearchHit(id, entries, list);
   useMarkAsSeen(id);
@@ -122,21 +122,21 @@ export function Chat({ id }: { id: string }) {
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
   // After another account has taken over, only the back end knows which one is next.
-  const usual = tasks.every(({ accountId }) => accountId === header.accountId) ? header.accountId : "";
-  const answering = running?.accountId ?? (choice.accountId || usual);
-  const account = accounts.find(({ id, status }) => id === answering && (running || status === "connected"));
+  const defaultAccountId = tasks.every(({ accountId }) => accountId === header.accountId) ? header.accountId : "";
+  const answeringAccountId = running?.accountId ?? (choice.accountId || defaultAccountId);
+  const account = accounts.find(({ id, status }) => id === answeringAccountId && (running || status === "connected"));
   const name = answererName(agent, account);
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
-  const shown = !browserIsOpen || !agent ? "side" : showsOnePane ? (reading ? "side" : "main") : undefined;
-  const talk = (
+  const onlyPane = !browserIsOpen || !agent ? "side" : showsOnePane ? (reading ? "side" : "main") : undefined;
+  const chatPane = (
     <section className={css.chat} onKeyDown={scrollBy}>
       <ChatHeader
         header={header}
         organization={organization}
         agent={agent}
         tasks={tasks}
-        isBrowserShown={shown === undefined}
+        isBrowserShown={onlyPane === undefined}
         onBrowser={openBrowser}
       />
       {finding && <ChatSearch entries={entries} list={list} onClose={() => setFinding(false)} />}
@@ -149,7 +149,7 @@ export function Chat({ id }: { id: string }) {
           estimate={220}
           gap={0}
           followEnd
-          onScrolledAway={setAway}
+          onScrolledAway={setScrolledAway}
           onStart={chat.loadEarlier}
           handle={list}
           render={(entry, index) =>
@@ -173,7 +173,7 @@ export function Chat({ id }: { id: string }) {
                 message={entry.message}
                 agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
                 latest={index === last}
-                unanswered={index > written}
+                unanswered={index > lastUserMessage}
                 versions={chat.versions.get(entry.message?.id)}
                 onRetry={retryRun}
                 onContinue={continueRun}
@@ -181,7 +181,7 @@ export function Chat({ id }: { id: string }) {
             )
           }
         />
-        {away && (
+        {isScrolledAway && (
           <span className={css.down}>
             <IconButton
               icon={ArrowDown}
@@ -233,10 +233,10 @@ export function Chat({ id }: { id: string }) {
       label={t("Width of the chat", "Šířka chatu")}
       width={360}
       min={300}
-      only={shown}
-      side={talk}
+      only={onlyPane}
+      side={chatPane}
     >
-      {agent && browserIsOpen && shown !== "side" && (
+      {agent && browserIsOpen && onlyPane !== "side" && (
         <Browser
           key={agent.id}
           agent={agent}

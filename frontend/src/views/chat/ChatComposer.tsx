@@ -88,7 +88,7 @@ export function ChatComposer({
     }
   };
   const askTeam = async () => {
-    await team.ask(text, files.paths);
+    await team.preview(text, files.paths);
     return undefined;
   };
   const send = () =>

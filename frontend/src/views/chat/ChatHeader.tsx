@@ -36,7 +36,7 @@ function BrowserButton({ run, onPress }: { run: Task | undefined; onPress: () =>
   const { activity } = useSteps(run ?? nothing);
   const works = run?.status === "running" && activity.some(({ browser }) => browser);
   return (
-    <span className={css.toBrowser} data-works={works || undefined}>
+    <span className={css.browserButton} data-works={works || undefined}>
       <IconButton icon={Globe} label={t("Open the browser", "Otevřít prohlížeč")} onPress={onPress} />
     </span>
   );

@@ -139,7 +139,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, unreadRun, selected,
 
 export function ChatList({ chosen }: { chosen: string | undefined }) {
   const state = useStore(listing);
-  const gone = useStore(chatsBeingDeleted);
+  const beingDeleted = useStore(chatsBeingDeleted);
   const active = useWorkspace(({ tasks }) => findActiveRuns(tasks));
   const answered = useWorkspace(({ tasks }) => latestAnswers(tasks));
   const seenState = useSeenState();
@@ -149,9 +149,9 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const reports = useReportChats();
   // Reports are opened by the calendar icon in the chats of their agent, so the list only shows them in a search.
   const shown = useMemo(() => {
-    const hidden = filter.query ? gone : [...gone, ...reports];
+    const hidden = filter.query ? beingDeleted : [...beingDeleted, ...reports];
     return { items: listItems(state, hidden), hidden };
-  }, [state, filter.query, gone, reports]);
+  }, [state, filter.query, beingDeleted, reports]);
   const { items } = shown;
 
   const { selected, targetProject } = useStore(selection);
@@ -195,7 +195,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     return () => clearTimeout(timer);
   }, [query, filter]);
 
-  const isGrowing = useReloadWhileIndexing({ listing, reload: reloadChats });
+  const isIndexing = useReloadWhileIndexing({ listing, reload: reloadChats });
   const filtered = Object.values(filter).some(Boolean);
   return (
     <ListPane
@@ -221,7 +221,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
       }
       above={
         <>
-          {isGrowing && (
+          {isIndexing && (
             <p className={css.hint}>
               {t(
                 "Older chats are still being read; more may turn up.",

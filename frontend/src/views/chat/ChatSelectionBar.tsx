@@ -26,7 +26,7 @@ const archivedText = (count: number) =>
     ["{0} chat archivován", "{0} chaty archivovány", "{0} chatů archivováno"],
   );
 
-const backText = (count: number) =>
+const unarchivedText = (count: number) =>
   counted(
     count,
     ["{0} chat is back in the list", "{0} chats are back in the list"],
@@ -108,7 +108,7 @@ export function ChatSelectionBar({ archive, items, onAll }: Props) {
               </Button>
             </Menu>
           )}
-          <Button size="small" onPress={() => change({ archived: !archive }, archive ? backText : archivedText)}>
+          <Button size="small" onPress={() => change({ archived: !archive }, archive ? unarchivedText : archivedText)}>
             {archive ? t("Back to the list", "Zpět do seznamu") : t("Archive", "Archivovat")}
           </Button>
           <IconButton

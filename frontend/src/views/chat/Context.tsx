@@ -38,7 +38,7 @@ declare module "../../bridge/commands" {
 }
 
 /** Number of tokens in the heading of the notes. There are no notes if they have no more than this. */
-const heading = 8;
+const headingTokens = 8;
 
 const tokens = (count: number) =>
   t("{0} tokens", "{0} tokenů", formatNumber(count, { notation: "compact", maximumSignificantDigits: 2 }));
@@ -91,7 +91,7 @@ function Status({ id, run }: Props) {
           {` · ${formatAgo(value.summaryAt)}`}
         </p>
       )}
-      {value.noteTokens > heading && (
+      {value.noteTokens > headingTokens && (
         <p>
           {t(
             "Your notes, and what agents noted in other chats",

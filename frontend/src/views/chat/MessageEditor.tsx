@@ -14,9 +14,9 @@ export interface EditedMessage {
   text: string;
   files: string[];
   /** Id of the preceding message, empty for the first one. */
-  after: string;
+  parentId: string;
   /** Id of the run that already has the files. */
-  again?: string;
+  repeatedRun?: string;
 }
 
 interface Props extends Pick<ComponentProps<typeof Composer>, "text" | "onChange" | "autoFocus"> {
@@ -39,9 +39,9 @@ export function MessageEditor({ entry, onSend, onClose, ...field }: Props) {
     setSending(true);
     setProblem(undefined);
     try {
-      const after = (entry.message as MessageNode | undefined)?.parentId ?? "";
-      const again = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
-      await onSend({ text: field.text, files: entry.files.map(({ path }) => path), after, again });
+      const parentId = (entry.message as MessageNode | undefined)?.parentId ?? "";
+      const repeatedRun = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
+      await onSend({ text: field.text, files: entry.files.map(({ path }) => path), parentId, repeatedRun });
       onClose();
     } catch (failure) {
       wasSent.current = false;

@@ -139,10 +139,10 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     opened.current = { chat, agentId: agentOf, project, choice };
     return chat;
   };
-  const start = async (text: string, files: string[], waitsFor?: string) => {
+  const start = async (text: string, files: string[], awaitedRun?: string) => {
     const continueTo = deferNavigation();
     const chat = await open();
-    await sendFirst(chat.id, () => send(chat.id, { text, files, agentId: agentOf, waitsFor }));
+    await sendFirst(chat.id, () => send(chat.id, { text, files, agentId: agentOf, awaitedRun }));
     await preloadChat(chat.id);
     opened.current = undefined; // if the user has pressed "New chat" meanwhile, the next message starts another chat
     continueTo("chat", chat.id);

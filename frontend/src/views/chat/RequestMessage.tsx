@@ -8,7 +8,7 @@ import { Button, IconButton } from "../../components/Button";
 import { CopyButton } from "../../components/Code";
 import { Markdown } from "../../components/Markdown";
 import { t } from "../../texts";
-import { SentBy } from "../runResults/AskedAgents";
+import { SenderHeader } from "../runResults/AskedAgents";
 import { MessageFiles } from "./MessageFiles";
 import { MessageEditor, type EditedMessage } from "./MessageEditor";
 import { type VersionChoice, Versions } from "./Versions";
@@ -58,7 +58,7 @@ export const RequestMessage = memo(function RequestMessage({ chat, entry, versio
   return (
     <article className={css.asked} data-from={from && true} aria-label={name} aria-describedby={id}>
       <h2 className="only-spoken">{name}</h2>
-      {from && <SentBy from={from} />}
+      {from && <SenderHeader from={from} />}
       <MessageFiles files={files} />
       {text && (
         <div>

@@ -35,7 +35,7 @@ interface Props {
 export function WaitForRun({ task, name, waits, onChange }: Props) {
   const about = useRunTitle()(task);
   return (
-    <label className={css.after}>
+    <label className={css.waitForRun}>
       <input type="checkbox" checked={waits} onChange={({ target }) => onChange(target.checked)} />
       {t(
         "Start only if {0} finishes this first: “{1}”",

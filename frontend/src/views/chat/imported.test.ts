@@ -12,7 +12,7 @@ const message = (id: string, role: string, text: string, metadata: object = {}):
 
 const read = (provider: string, ...messages: MessageNode[]) =>
   readImported(messages, provider).messages.map(
-    ({ role, text, collapsedTitle }) => `${collapsedTitle ? "folded" : role}: ${text}`,
+    ({ role, text, collapsedTitle }) => `${collapsedTitle ? "collapsed" : role}: ${text}`,
   );
 
 test.each<[string, string, MessageNode[], string[]]>([
@@ -47,7 +47,7 @@ test.each<[string, string, MessageNode[], string[]]>([
         source_metadata: { metadata: { is_visually_hidden_from_conversation: true } },
       }),
     ],
-    ["assistant: **Letter**\n\nDear Petr", "folded: print(1)", "folded: 1"],
+    ["assistant: **Letter**\n\nDear Petr", "collapsed: print(1)", "collapsed: 1"],
   ],
   [
     "unsupported blocks of Claude are removed",
@@ -63,7 +63,7 @@ test.each<[string, string, MessageNode[], string[]]>([
       message("2", "user", "<command-name>…"),
       message("3", "user", "<3 this"),
     ],
-    ["folded: <environment_context>…\n\n<command-name>…", "user: <3 this"],
+    ["collapsed: <environment_context>…\n\n<command-name>…", "user: <3 this"],
   ],
 ])("%s", (_, provider, messages, expected) => {
   expect(read(provider, ...messages)).toEqual(expected);

@@ -67,9 +67,9 @@ function readChatGpt(message: MessageNode, facts: ChatGptFacts): ImportedMessage
   return page ? { ...said, text: page } : { ...said, collapsedTitle: t("Used a tool", "Použitý nástroj") };
 }
 
-const notShown = /```\s*This block is not supported on your current device yet\.\s*```\s*/g;
+const unsupportedBlock = /```\s*This block is not supported on your current device yet\.\s*```\s*/g;
 
-const written = ({ type, language, content }: NonNullable<ClaudeFacts["artifacts"]>[number]) =>
+const artifactText = ({ type, language, content }: NonNullable<ClaudeFacts["artifacts"]>[number]) =>
   type === "text/markdown" ? content : `\`\`\`\`${language}\n${content}\n\`\`\`\``;
 
 function readClaude(
@@ -82,8 +82,8 @@ function readClaude(
     text: extracted_content,
   }));
   const named = files.map(({ file_name }) => ({ name: file_name ?? "", path: "" }));
-  const pages = artifacts.map((page) => ({ name: page.title, path: "", text: written(page) }));
-  const text = message.text.replace(notShown, "").trim();
+  const pages = artifacts.map((page) => ({ name: page.title, path: "", text: artifactText(page) }));
+  const text = message.text.replace(unsupportedBlock, "").trim();
   return withFiles({ ...message, text }, [...pasted, ...named, ...pages]);
 }
 
@@ -123,11 +123,11 @@ export function readImported(messages: readonly MessageNode[], provider: string 
   const shown: ImportedMessage[] = [];
   const moved = new Map<string, string>();
   let hidden: string[] = [];
-  let made: StoredFile[] = [];
+  let toolFiles: StoredFile[] = [];
   for (const message of messages) {
     const said = read(message, provider);
     const files = said ? filesOf(said) : [];
-    if (message.role === "tool") made.push(...files);
+    if (message.role === "tool") toolFiles.push(...files);
     if (
       !said ||
       (!said.text && !said.unreadable && (files.length === 0 || message.role === "tool")) ||
@@ -146,14 +146,14 @@ export function readImported(messages: readonly MessageNode[], provider: string 
       continue;
     }
     for (const id of hidden) moved.set(id, message.id);
-    shown.push(made.length > 0 ? withFiles(said, [...files, ...made]) : said);
+    shown.push(toolFiles.length > 0 ? withFiles(said, [...files, ...toolFiles]) : said);
     hidden = [];
-    made = [];
+    toolFiles = [];
   }
   const last = shown.at(-1);
-  if (made.length > 0 && last)
+  if (toolFiles.length > 0 && last)
     shown.push({
-      ...withFiles(last, made),
+      ...withFiles(last, toolFiles),
       id: `${last.id}-files`,
       role: "assistant",
       text: "",

@@ -22,18 +22,18 @@ declare module "../../bridge/workspace" {
 type Patches = Record<string, Partial<Organization>>;
 
 /** Changes made here that may not have reached every part of the page yet. */
-export const organized = createStore<Patches>({});
+export const localChanges = createStore<Patches>({});
 
 export async function organize(id: string, patch: Partial<Organization>): Promise<void> {
   const organization = await workspaceCall("organize", { id, patch });
-  organized.set((all) => ({ ...all, [id]: organization }));
+  localChanges.set((all) => ({ ...all, [id]: organization }));
   await reloadChats();
 }
 
 async function changeMany(patches: Patches): Promise<Patches> {
   const undoPatches = await workspaceCall("organizeMany", { patches });
-  const changed = Object.keys(undoPatches).map((id) => [id, { ...organized.get()[id], ...patches[id] }]);
-  organized.set((all) => ({ ...all, ...Object.fromEntries(changed) }));
+  const changed = Object.keys(undoPatches).map((id) => [id, { ...localChanges.get()[id], ...patches[id] }]);
+  localChanges.set((all) => ({ ...all, ...Object.fromEntries(changed) }));
   await reloadChats();
   return undoPatches;
 }
@@ -115,7 +115,7 @@ export function deleteChats(chosen: readonly string[]) {
     );
   chatsBeingDeleted.set((all) => [...all, ...ids]);
   const pending = new Set(ids);
-  const end = cancelDeletionOfUsedChats(pending);
+  const stopWatching = cancelDeletionOfUsedChats(pending);
   deselect(ids);
   leaveDeletedChats(ids);
   const drafts = allDrafts();
@@ -129,8 +129,8 @@ export function deleteChats(chosen: readonly string[]) {
         ),
     {
       label: t("Undo", "Vrátit zpět"),
-      run: () => (end(), cancelDeletion(ids)),
-      onExpire: () => (end(), deleteNow([...pending], drafts)),
+      run: () => (stopWatching(), cancelDeletion(ids)),
+      onExpire: () => (stopWatching(), deleteNow([...pending], drafts)),
     },
   );
 }

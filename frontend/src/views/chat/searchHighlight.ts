@@ -63,18 +63,18 @@ export const findMatches = (entries: readonly Entry[], words: readonly string[])
 function highlightInChat(words: readonly string[]): () => void {
   const conversation = document.querySelector("[data-conversation]");
   if (!conversation || words.length === 0) return () => undefined;
-  let drawn = 0;
+  let pendingFrame = 0;
   const draw = () => {
-    drawn = 0;
+    pendingFrame = 0;
     highlightWords(conversation, words);
   };
   // Messages are rendered again each time they scroll into view.
-  const watch = new MutationObserver(() => (drawn ||= requestAnimationFrame(draw)));
+  const watch = new MutationObserver(() => (pendingFrame ||= requestAnimationFrame(draw)));
   watch.observe(conversation, { childList: true, subtree: true });
   draw();
   return () => {
     watch.disconnect();
-    cancelAnimationFrame(drawn);
+    cancelAnimationFrame(pendingFrame);
     CSS.highlights?.delete("found");
   };
 }

@@ -20,10 +20,10 @@ let range: readonly string[] = [];
 /** The filter when the range began. Another filter begins a new range, but keeps the selection. */
 let rangeFilter = listing.get().filter;
 /** Number of the latest range. Pending results of earlier ones are ignored. */
-let turn = 0;
+let rangeNumber = 0;
 
 function startRange(id: string | undefined) {
-  turn++;
+  rangeNumber++;
   rangeStart = id;
   range = [];
   rangeFilter = listing.get().filter;
@@ -50,9 +50,9 @@ export const deselect = (ids: readonly string[]) =>
   });
 
 async function selectRange(ids: Promise<readonly string[]>) {
-  const own = ++turn;
+  const own = ++rangeNumber;
   const next = await ids;
-  if (own !== turn) return;
+  if (own !== rangeNumber) return;
   const before = new Set(range);
   range = next;
   selection.set(({ selected, targetProject }) => ({

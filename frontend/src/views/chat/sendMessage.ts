@@ -29,11 +29,11 @@ export interface OutgoingMessage {
   /** Id of the last message in the chosen branch of the chat. */
   branch?: string;
   /** Id of the run that has to succeed first. */
-  waitsFor?: string;
+  awaitedRun?: string;
   /** Id of an unfinished run that this message continues. */
   continueFrom?: string;
   /** Id of the run to repeat. A request from another agent keeps its author. */
-  again?: string;
+  repeatedRun?: string;
 }
 
 /**
@@ -41,7 +41,7 @@ export interface OutgoingMessage {
  * that was already working.
  */
 export async function send(conversationId: string, message: OutgoingMessage) {
-  const { text, files, agentId = "", branch, waitsFor, continueFrom, again } = message;
+  const { text, files, agentId = "", branch, awaitedRun, continueFrom, repeatedRun } = message;
   const task = await call("create_run", {
     conversationId,
     accountId: "",
@@ -52,9 +52,9 @@ export async function send(conversationId: string, message: OutgoingMessage) {
     includeHistory: true,
     attachments: files?.length ? files : null,
     branch,
-    dependsOn: waitsFor ? [waitsFor] : null,
+    dependsOn: awaitedRun ? [awaitedRun] : null,
     continueFrom,
-    again,
+    again: repeatedRun,
     language: currentLanguage(),
   });
   void reloadChats(); // the chat is now the first in the list
@@ -69,7 +69,7 @@ export async function retry(chat: string, task: Task, branch?: string) {
     files: task.attachments?.map(({ path }) => path) ?? task.chosenFiles,
     branch,
     agentId: task.agentId,
-    again: task.id,
+    repeatedRun: task.id,
   });
 }
 

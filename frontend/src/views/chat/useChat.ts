@@ -11,7 +11,7 @@ import { useTeamsOf } from "../team/team";
 import type { VersionChoice } from "./Versions";
 import { type MessageNode, closeGaps, findBranchEnd, addParentIds, readBranch } from "./branches";
 import { findNewest, readImported } from "./imported";
-import { organized } from "./organize";
+import { localChanges } from "./organize";
 import { buildTimeline } from "./timeline";
 
 interface StoredChat {
@@ -34,7 +34,7 @@ const initialMessageCount = 500;
 const chatCache = new Map<string, LoadedChat>();
 const maxCached = 12;
 
-function remember(id: string, loaded: LoadedChat) {
+function cacheChat(id: string, loaded: LoadedChat) {
   chatCache.delete(id);
   chatCache.set(id, loaded);
   for (const oldest of chatCache.keys()) {
@@ -53,7 +53,7 @@ function dropFromCache(id: string, problem: Error): never {
   throw isGone ? new BackendError("Conversation not found") : problem;
 }
 
-const holds = ({ earlier, stored }: LoadedChat, minCount: number) => !earlier || stored.length >= minCount;
+const hasLoaded = ({ earlier, stored }: LoadedChat, minCount: number) => !earlier || stored.length >= minCount;
 
 /** Loads at least `minCount` messages. If some are cached, requests only the newest ones. */
 async function fetchChat(id: string, minCount: number): Promise<StoredChat> {
@@ -62,7 +62,7 @@ async function fetchChat(id: string, minCount: number): Promise<StoredChat> {
       (problem) => dropFromCache(id, problem),
     );
   const cached = chatCache.get(id);
-  if (!cached || !holds(cached, minCount)) return ask(minCount);
+  if (!cached || !hasLoaded(cached, minCount)) return ask(minCount);
   // Another import can change any message of an imported chat, or add its pictures.
   if (cached.header.type !== "native") return ask(cached.earlier ? cached.stored.length : Infinity);
   const fresh = await ask(initialMessageCount);
@@ -74,9 +74,9 @@ async function fetchChat(id: string, minCount: number): Promise<StoredChat> {
 
 /** Loads the chat. Its stored organization replaces an earlier local change. */
 async function reloadChat(id: string, minCount: number): Promise<LoadedChat> {
-  const changed = organized.get()[id];
+  const changed = localChanges.get()[id];
   const loaded = await load(id, minCount);
-  organized.set((all) => (changed && all[id] === changed ? { ...all, [id]: loaded.organization } : all));
+  localChanges.set((all) => (changed && all[id] === changed ? { ...all, [id]: loaded.organization } : all));
   return loaded;
 }
 
@@ -90,7 +90,7 @@ async function load(id: string, minCount: number): Promise<LoadedChat> {
   const messages = type === "native" ? addParentIds(stored).slice(chat.earlier ? 1 : 0) : closeGaps(stored);
   if (type === "imported") chat.header.currentNode ??= findNewest(messages);
   const loaded = { ...chat, stored, messages };
-  remember(id, loaded);
+  cacheChat(id, loaded);
   return loaded;
 }
 
@@ -139,8 +139,8 @@ export function useChat(id: string) {
   // The model may have been changed on the phone.
   useEffect(() => listen("quarn:task-progress", ({ status }) => status === "phone-updated" && void reload()), [reload]);
   const before = chatCache.get(id);
-  const loaded = answer.value ?? (before && holds(before, minCount) ? before : undefined);
-  const changed = useStore(organized, (all) => all[id]);
+  const loaded = answer.value ?? (before && hasLoaded(before, minCount) ? before : undefined);
+  const changed = useStore(localChanges, (all) => all[id]);
   const organization = useMemo(() => loaded && { ...loaded.organization, ...changed }, [loaded, changed]);
   const [chosen, choose] = useState<string>();
   const branch = useMemo(() => resolveBranch(loaded, tasks, chosen), [loaded, tasks, chosen]);

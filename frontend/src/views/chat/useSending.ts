@@ -37,8 +37,8 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
     };
     return {
       showEnd,
-      sendMessage: (text: string, files: string[], waitsFor?: string) => sendHere({ text, files, waitsFor }),
-      rewrite: ({ after, ...message }: EditedMessage) => sendHere({ ...message, branch: after }),
+      sendMessage: (text: string, files: string[], awaitedRun?: string) => sendHere({ text, files, awaitedRun }),
+      rewrite: ({ parentId, ...message }: EditedMessage) => sendHere({ ...message, branch: parentId }),
       retryRun: (task: Task) => {
         const { chat } = latest.current;
         focusMessageField(); // moves the focus, so that the next key doesn't press this again

@@ -94,7 +94,7 @@ export function SkillPackDialog({ pack, onClose }: { pack: Pack; onClose: () => 
         </>
       }
     >
-      <div className={css.give}>
+      <div className={css.packForm}>
         <Select
           showLabel
           label={t("Who should learn it", "Kdo se to naučí")}

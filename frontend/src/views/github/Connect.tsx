@@ -10,12 +10,12 @@ import { Card, CardRow, Problem } from "../../components/Page";
 import { BusyIndicator } from "../../components/Progress";
 import { useAttempt } from "../../components/useAttempt";
 import { t } from "../../texts";
-import { type Connection, type Plan, changeConnection, connectionAction } from "./connections";
+import { type Connection, type ConnectionPreview, changeConnection, connectionAction } from "./connections";
 import css from "./github.module.css";
 
 interface Props {
   /** The existing connection, if it is made again. */
-  before?: Connection;
+  existing?: Connection;
   onClose: () => void;
 }
 
@@ -32,22 +32,22 @@ const createOptions = (text: string) => {
  * Connects a repository. The user chooses it and the agent that may get its data, sees what GitHub answers, and
  * confirms.
  */
-export function Connect({ before, onClose }: Props) {
+export function Connect({ existing, onClose }: Props) {
   const { agents, projects, accounts } = useWorkspace(({ agents, projects, accounts }) => ({
     agents,
     projects,
     accounts,
   }));
-  const able = accounts.filter((account) => methodOf(account).github);
+  const suitable = accounts.filter((account) => methodOf(account).github);
   const [executable, setExecutable] = useState<string>();
   const names = useAsync(() => connectionAction("repositories", { executable }), [executable]);
-  const [repository, setRepository] = useState(before?.repository ?? "");
-  const [agentId, setAgent] = useState(before?.agentId ?? agents[0]?.id ?? "");
-  const [projectId, setProject] = useState(before?.projectId ?? projects[0]?.id ?? "");
+  const [repository, setRepository] = useState(existing?.repository ?? "");
+  const [agentId, setAgent] = useState(existing?.agentId ?? agents[0]?.id ?? "");
+  const [projectId, setProject] = useState(existing?.projectId ?? projects[0]?.id ?? "");
   const usual = agents.find(({ id }) => id === agentId)?.accountId;
-  const [account, setAccount] = useState(before?.accountId);
-  const accountId = (able.find(({ id }) => id === (account ?? usual)) ?? able[0])?.id ?? "";
-  const [plan, setPlan] = useState<Plan>();
+  const [account, setAccount] = useState(existing?.accountId);
+  const accountId = (suitable.find(({ id }) => id === (account ?? usual)) ?? suitable[0])?.id ?? "";
+  const [preview, setPreview] = useState<ConnectionPreview>();
   const { busy, problem, attempt } = useAttempt();
   const request = { confirmed: true, executable, repository, agentId, projectId, accountId };
 
@@ -55,20 +55,20 @@ export function Connect({ before, onClose }: Props) {
     <Value,>(set: (value: Value) => void) =>
     (value: Value) => {
       set(value);
-      setPlan(undefined);
+      setPreview(undefined);
     };
   const chooseProgram = async () => {
     const path = await call("choose_file", { purpose: "executable" });
     if (path) setExecutable(path);
   };
-  const resetPlan = (error: unknown) => {
-    setPlan(undefined);
+  const resetPreview = (error: unknown) => {
+    setPreview(undefined);
     throw error;
   };
-  const loadPlan = async () => setPlan(await connectionAction("preview-connect", request));
+  const loadPreview = async () => setPreview(await connectionAction("preview-connect", request));
   const connect = async () => {
-    await changeConnection("connect", { ...request, digest: plan!.digest }).catch(resetPlan);
-    if (before) await changeConnection("disconnect", { id: before.id });
+    await changeConnection("connect", { ...request, digest: preview!.digest }).catch(resetPreview);
+    if (existing) await changeConnection("disconnect", { id: existing.id });
     onClose();
   };
   const isReady = repository && agentId && projectId && accountId;
@@ -82,10 +82,10 @@ export function Connect({ before, onClose }: Props) {
         "Tavrel se ptá programu gh od GitHubu, s vaším tamním přihlášením. Jen čte.",
       )}
       onClose={onClose}
-      onSubmit={() => isReady && attempt(plan ? connect : loadPlan)}
+      onSubmit={() => isReady && attempt(preview ? connect : loadPreview)}
       footer={
         <Button type="submit" tone="main" busy={busy} disabled={!isReady}>
-          {plan ? t("Connect", "Připojit") : t("Continue", "Pokračovat")}
+          {preview ? t("Connect", "Připojit") : t("Continue", "Pokračovat")}
         </Button>
       }
     >
@@ -130,12 +130,12 @@ export function Connect({ before, onClose }: Props) {
             showLabel
             label={t("Account", "Účet")}
             value={accountId}
-            options={able.map(({ id, alias }) => ({ value: id, label: alias }))}
+            options={suitable.map(({ id, alias }) => ({ value: id, label: alias }))}
             onChange={choose(setAccount)}
           />
         </div>
       )}
-      {(agents.length === 0 || projects.length === 0 || able.length === 0) && (
+      {(agents.length === 0 || projects.length === 0 || suitable.length === 0) && (
         <p>
           {t(
             "For this you need an agent, a project and a Claude or Codex account.",
@@ -144,13 +144,13 @@ export function Connect({ before, onClose }: Props) {
         </p>
       )}
       {problem !== undefined && <Problem problem={problem} />}
-      {plan && (
+      {preview && (
         <Card>
           <CardRow
-            title={plan.repository}
+            title={preview.repository}
             detail={[
-              plan.private ? t("private", "soukromý") : t("public", "veřejný"),
-              t("You are {0} on GitHub", "Na GitHubu jste {0}", plan.githubIdentity.login),
+              preview.private ? t("private", "soukromý") : t("public", "veřejný"),
+              t("You are {0} on GitHub", "Na GitHubu jste {0}", preview.githubIdentity.login),
             ].join(" · ")}
           />
           <p>

@@ -16,7 +16,7 @@ export interface Scope {
 }
 
 /** Preview of a connection. `digest` identifies everything that the user has seen of it. */
-export interface Plan extends Scope {
+export interface ConnectionPreview extends Scope {
   repository: string;
   private: boolean | null;
   githubIdentity: { login: string };
@@ -42,7 +42,7 @@ export interface RepositoryData extends Setting {
 
 interface Actions {
   repositories: string[];
-  "preview-connect": Plan;
+  "preview-connect": ConnectionPreview;
   connect: Connection;
   check: Connection;
   disconnect: Connection;

@@ -22,7 +22,7 @@ import {
 } from "./connections";
 import css from "./github.module.css";
 
-type OpenDialog = { connect: Connection | undefined } | { read: Connection; agent: string } | { seen: RepositoryData };
+type OpenDialog = { connect: Connection | undefined } | { read: Connection; agent: string } | { view: RepositoryData };
 
 function Repository({ connection, onOpen }: { connection: Connection; onOpen: (open: OpenDialog) => void }) {
   const { settings, agent, project, account } = useWorkspace(({ settings, agents, projects, accounts }) => ({
@@ -94,7 +94,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
           <Button
             size="small"
             aria-label={t("View {0}", "Zobrazit: {0}", titleOf(read))}
-            onPress={() => onOpen({ seen: read })}
+            onPress={() => onOpen({ view: read })}
           >
             {t("View", "Zobrazit")}
           </Button>
@@ -154,11 +154,11 @@ export default function GitHub() {
           </div>
         </Page>
       )}
-      {open && "connect" in open && <Connect before={open.connect} onClose={close} />}
+      {open && "connect" in open && <Connect existing={open.connect} onClose={close} />}
       {open && "read" in open && <ReadData connection={open.read} agent={open.agent} onClose={close} />}
-      {open && "seen" in open && (
-        <Dialog wide title={titleOf(open.seen)} onClose={close}>
-          <Data read={open.seen} />
+      {open && "view" in open && (
+        <Dialog wide title={titleOf(open.view)} onClose={close}>
+          <Data read={open.view} />
         </Dialog>
       )}
     </>

@@ -6,10 +6,10 @@ import kit from "../../../../src/promotion/kit/manifest.json";
 import { allGuides, findGuides, textOf } from "./guides";
 import { toolNames } from "./userText";
 
-const room = "../src/promotion";
-const known = readdirSync(room, { recursive: true, encoding: "utf8" })
+const promotionFolder = "../src/promotion";
+const known = readdirSync(promotionFolder, { recursive: true, encoding: "utf8" })
   .filter((path) => /\.(cpp|json|txt)$/.test(path) && !path.startsWith("kit/"))
-  .map((path) => readFileSync(join(room, path), "utf8"))
+  .map((path) => readFileSync(join(promotionFolder, path), "utf8"))
   .join("\n");
 
 test("guides refer only to existing tools, values and guides", () => {
@@ -21,7 +21,9 @@ test("guides refer only to existing tools, values and guides", () => {
       .map((name) => `${id}: ${name}`),
   );
   expect(unknown).toEqual([]);
-  const catalogue: { name: string }[] = JSON.parse(readFileSync(`${room}/tools/texts/catalogue.json`, "utf8"));
+  const catalogue: { name: string }[] = JSON.parse(
+    readFileSync(`${promotionFolder}/tools/texts/catalogue.json`, "utf8"),
+  );
   expect(Object.keys(toolNames).sort()).toEqual(catalogue.map(({ name }) => name).sort());
 });
 

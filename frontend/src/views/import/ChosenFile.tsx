@@ -117,7 +117,7 @@ function SourceForm({ item }: { item: ImportItem }) {
           )}
         </p>
       )}
-      <div className={css.ways}>
+      <div className={css.controls}>
         <SourceChoice item={item} />
         {item.source === "tavrel" && <AccountChoice item={item} />}
         <Button tone="main" disabled={!isComplete} onPress={startAnalysis}>
@@ -229,7 +229,7 @@ function ImportContents({ item, last }: { item: ImportItem; last: boolean }) {
           />
         )}
       </fieldset>
-      <div className={css.ways}>
+      <div className={css.controls}>
         <ImportActions item={item} last={last} />
       </div>
     </>

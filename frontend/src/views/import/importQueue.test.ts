@@ -7,13 +7,13 @@ const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", async (original) => ({ ...(await original<object>()), call }));
 
 test("an import that failed for lack of disk space can be retried", async () => {
-  let hasRoom = false;
+  let hasSpace = false;
   const answers: Record<string, () => unknown> = {
     inspect_import_files: () => [
       { path: "a.zip", filename: "a.zip", supported: true, conversationData: true, source: "openai", categories: [] },
     ],
     finish_import: () => {
-      if (!hasRoom) throw new Error("Cannot write safety copy");
+      if (!hasSpace) throw new Error("Cannot write safety copy");
       return { newConversations: 1, newMessages: 2, updatedMessages: 0 };
     },
     begin_import: () => "job",
@@ -26,12 +26,12 @@ test("an import that failed for lack of disk space can be retried", async () => 
   const item = () => importItems.get()[0]!;
 
   await addFiles(["a.zip"]);
-  const looked = { event: "quarn:import-progress", payload: { id: "job", status: "ready" } };
-  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
+  const analyzed = { event: "quarn:import-progress", payload: { id: "job", status: "ready" } };
+  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: analyzed }));
   await vi.waitFor(() => expect(item().stage).toBe("ready"), 30_000);
   await startImport(item());
   expect(item()).toMatchObject({ stage: "ready", problem: { message: "Cannot write safety copy" } });
-  hasRoom = true;
+  hasSpace = true;
   await startImport(item());
   expect(item()).toMatchObject({ stage: "done", problem: undefined });
 });
@@ -66,8 +66,8 @@ test.each([
   const item = () => importItems.get().find(({ facts }) => facts.path === "b.zip")!;
 
   await addFiles(["b.zip"]);
-  const looked = { event: "quarn:import-progress", payload: { id: "job-b", status: "ready" } };
-  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
+  const analyzed = { event: "quarn:import-progress", payload: { id: "job-b", status: "ready" } };
+  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: analyzed }));
   await vi.waitFor(() => expect(item()).toMatchObject({ stage: "ready", problem }), 30_000);
   await startImport(item());
   expect(item()).toMatchObject({ stage: "done", report: { newConversations: 1 } });

@@ -46,9 +46,11 @@ function UnfinishedImport({ job }: { job: AnalyzedImport }) {
 
 function ImportFiles() {
   const items = useStore(importItems);
-  const open = useWorkspace(({ imports }) => (imports as AnalyzedImport[]).filter((job) => isUnfinished(job, items)));
-  const isEmpty = items.length + open.length === 0;
-  const isOtherRunning = open.some(({ status }) => status !== "ready");
+  const unfinished = useWorkspace(({ imports }) =>
+    (imports as AnalyzedImport[]).filter((job) => isUnfinished(job, items)),
+  );
+  const isEmpty = items.length + unfinished.length === 0;
+  const isOtherRunning = unfinished.some(({ status }) => status !== "ready");
   useEffect(() => {
     void analyzeNext();
     return isOtherRunning ? pollOtherImports() : undefined;
@@ -75,7 +77,7 @@ function ImportFiles() {
         </div>
       ) : (
         <Card>
-          {open.map((job) => (
+          {unfinished.map((job) => (
             <UnfinishedImport key={job.id} job={job} />
           ))}
           {items.map((item) => (

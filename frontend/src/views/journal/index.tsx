@@ -119,7 +119,7 @@ function Item({ item, chat, schedule }: { item: JournalItem; chat?: string; sche
       <a href={item.conversationId ? linkTo("chat", item.conversationId) : undefined}>
         <time>{formatTime(item.at)}</time>
         <Face agent={agent} size={28} />
-        <span className={css.words}>
+        <span className={css.text}>
           <strong>
             {schedule || (item.title === continuePrompt() && chat) || item.title || t("Untitled", "Bez názvu")}
           </strong>

@@ -18,7 +18,7 @@ import { t } from "../../texts";
 import { Connect } from "../channels/Connect";
 import { ConnectionMethodList } from "../channels/ConnectionMethodList";
 import { type ConnectionMethod, folderMethods } from "../channels/connectionMethods";
-import { Browser } from "./Folder";
+import { FolderBrowser } from "./Folder";
 import { openLibrary } from "./navigation";
 import css from "./library.module.css";
 
@@ -76,7 +76,11 @@ function ChooseFolder({ account, method, onChange }: ChooseProps) {
       }
     >
       {advanced && account.service === "onedrive" && <SharePoint account={account} onChange={onChange} />}
-      <Browser load={(folder, cursor) => browseFolders(account.id, folder, cursor)} path={path} onPath={setPath} />
+      <FolderBrowser
+        load={(folder, cursor) => browseFolders(account.id, folder, cursor)}
+        path={path}
+        onPath={setPath}
+      />
     </Page>
   );
 }

@@ -151,7 +151,7 @@ function EditorControls({ editing, change, onPiece }: BelowProps) {
     return (
       <LayoutChoice
         layout={draft.layout}
-        shape={draft.seen}
+        shape={draft.previewShape}
         count={pieces.length}
         onChange={(layout) => change({ layout })}
       />
@@ -195,8 +195,8 @@ interface Props {
 /** Editor for videos, photos, collages and covers: the result in large, with a few options beside it. */
 export function Editor({ kind, pieces: given, library }: Props) {
   const editing = useEditing(kind, given, library);
-  const { draft, pieces, piece, lengths, order, job, works, result, setCurrent } = editing;
-  const seen = result ?? given[0]!;
+  const { draft, pieces, piece, lengths, request, job, works, result, setCurrent } = editing;
+  const shownCopy = result ?? given[0]!;
   const [playing, setPlaying] = useState(false);
   const { busy, problem, attempt } = useAttempt();
   const change = (more: Partial<Draft>) => {
@@ -206,7 +206,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
   };
   const make = () => {
     setPlaying(false);
-    return attempt(() => library.make(order));
+    return attempt(() => library.make(request));
   };
   const { icon, make: makeLabel } = kinds[kind];
   const failure = problem ?? (job && problemOf(job));
@@ -230,15 +230,15 @@ export function Editor({ kind, pieces: given, library }: Props) {
             busy={busy}
             onPress={make}
           >
-            {makeLabel(countResults(order))}
+            {makeLabel(countResults(request))}
           </Button>
         )}
-        {given.length === 1 && <More key={seen.id} copy={seen} library={library} />}
+        {given.length === 1 && <More key={shownCopy.id} copy={shownCopy} library={library} />}
       </PaneHeader>
       <div className={css.body}>
         <section className={css.stage}>
           {result ? (
-            <Result key={result.id} copy={result} shape={result.format ?? draft.seen} />
+            <Result key={result.id} copy={result} shape={result.format ?? draft.previewShape} />
           ) : (
             <MediaPreview
               kind={kind}
@@ -257,7 +257,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
             <Problem problem="Each clip or photo must be longer than twice the transition" />
           )}
           {works ? (
-            <div className={css.making}>
+            <div className={css.progress}>
               <JobProgress job={job!} />
               <p>{t("You can do something else meanwhile.", "Můžete zatím dělat něco jiného.")}</p>
               <Button size="small" disabled={job!.cancelRequested} onPress={() => stopJob(job!.id)}>

@@ -71,7 +71,7 @@ function FolderNotes({ photos, phonePhotos, isEmpty }: { photos: number; phonePh
   );
 }
 
-interface BrowserProps {
+interface FolderBrowserProps {
   load: (folder?: string, cursor?: string) => Promise<CloudPage>;
   path: readonly CloudItem[];
   onPath: (path: readonly CloudItem[]) => void;
@@ -80,7 +80,7 @@ interface BrowserProps {
 }
 
 /** Lets the user browse a cloud folder and its subfolders. */
-export function Browser({ load, path, onPath, file }: BrowserProps) {
+export function FolderBrowser({ load, path, onPath, file }: FolderBrowserProps) {
   const { items, phonePhotos, isLoading, cursor, problem, loadMore } = useFolderListing(load, path.at(-1)?.id);
   const shown = items.filter(({ folder }) => folder || file);
   return (
@@ -166,7 +166,7 @@ export function Folder({ account, onAdd, onClose }: Props) {
         </>
       }
     >
-      <Browser
+      <FolderBrowser
         load={load}
         path={path}
         onPath={setPath}

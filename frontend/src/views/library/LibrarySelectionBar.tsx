@@ -21,7 +21,7 @@ function possibleMedia(copies: readonly LibraryCopy[]): { kind: Kind; icon: Luci
       photos > 1 &&
       photos < 10 && { kind: "collage" as const, icon: LayoutGrid, label: t("Collage", "Koláž") },
     videos === 1 && photos === 0 && { kind: "cover" as const, icon: Image, label: t("Cover", "Obálka") },
-  ].filter((way) => way !== false);
+  ].filter((option) => option !== false);
 }
 
 interface Props {

@@ -214,8 +214,8 @@ export function MediaOptions({ kind, draft, pieces, piece, all, change }: Props 
       {(kind === "photos" || kind === "cover") && (
         <Toggle
           label={t("Show what the app covers", "Ukázat, co aplikace zakryje")}
-          checked={draft.covered}
-          onChange={(covered) => change({ covered })}
+          checked={draft.showsHiddenAreas}
+          onChange={(showsHiddenAreas) => change({ showsHiddenAreas })}
         />
       )}
       {more && (

@@ -163,7 +163,7 @@ export function MediaPreview({ kind, draft, change, pieces, current, onCurrent, 
 
   return (
     <Frame
-      shape={draft.seen}
+      shape={draft.previewShape}
       data-kind={kind}
       role="group"
       aria-label={t("Picture: arrow keys choose what stays in view", "Obraz: šipkami zvolíte, co zůstane vidět")}
@@ -197,14 +197,14 @@ export function MediaPreview({ kind, draft, change, pieces, current, onCurrent, 
           large
           kind={kind}
           draft={draft}
-          shape={draft.seen}
+          shape={draft.previewShape}
           pieces={pieces}
           piece={piece}
           onLoad={({ naturalWidth, naturalHeight }) => setSize({ width: naturalWidth, height: naturalHeight })}
         />
       )}
-      {draft.covered && <HiddenAreas shape={draft.seen} />}
-      <Title text={draft.title} shape={draft.seen} />
+      {draft.showsHiddenAreas && <HiddenAreas shape={draft.previewShape} />}
+      <Title text={draft.title} shape={draft.previewShape} />
       {isPlayable && (
         <button
           type="button"

@@ -19,16 +19,16 @@ export function Pieces({ label, pieces, current, note, onPress, onMove }: Props)
   const list = useRef<HTMLOListElement>(null);
   const drag = useRef<{ x: number; index: number; moved: boolean }>(undefined);
 
-  const placeAt = (x: number) => {
-    const places = [...list.current!.children].map((item) => item.getBoundingClientRect());
-    const place = places.findIndex(({ right }) => x < right);
-    return place < 0 ? places.length - 1 : place;
+  const indexAt = (x: number) => {
+    const edges = [...list.current!.children].map((item) => item.getBoundingClientRect());
+    const index = edges.findIndex(({ right }) => x < right);
+    return index < 0 ? edges.length - 1 : index;
   };
-  const dragHandlers = (event: PointerEvent) => {
+  const handleDrag = (event: PointerEvent) => {
     const from = drag.current;
     if (!from || !onMove) return;
     if (Math.abs(event.clientX - from.x) > 6) from.moved = true;
-    const to = placeAt(event.clientX);
+    const to = indexAt(event.clientX);
     if (!from.moved || to === from.index) return;
     onMove(from.index, to);
     from.index = to;
@@ -47,7 +47,7 @@ export function Pieces({ label, pieces, current, note, onPress, onMove }: Props)
       ref={list}
       className={css.pieces}
       aria-label={label}
-      onPointerMove={dragHandlers}
+      onPointerMove={handleDrag}
       onPointerUp={() => (drag.current = undefined)}
       onPointerCancel={() => (drag.current = undefined)}
     >

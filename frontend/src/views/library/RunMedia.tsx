@@ -21,7 +21,7 @@ export function RunMedia({ run }: { run: string }) {
   useEffect(() => listen("quarn:media-progress", ({ status }) => status === "ready" && void reload()), [reload]);
   if (copies.length === 0) return null;
   return (
-    <ul role="list" className={css.made} aria-label={t("What was made", "Co vzniklo")}>
+    <ul role="list" className={css.runMedia} aria-label={t("What was made", "Co vzniklo")}>
       {copies.map((copy) => (
         <li key={copy.id}>
           <button

@@ -28,17 +28,17 @@ interface Props {
 
 /** Selects up to three shapes, each with a preview of the picture. The one with a border is shown in large. */
 export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
-  const { shapes: chosen, seen } = draft;
+  const { shapes: chosen, previewShape } = draft;
   const press = (shape: Shape) => {
     if (!chosen.includes(shape)) {
       // At the maximum, the new shape replaces the one that was shown in large.
-      const kept = chosen.length < maxShapes ? chosen : chosen.filter((other) => other !== seen);
-      return change({ shapes: [...kept, shape], seen: shape });
+      const kept = chosen.length < maxShapes ? chosen : chosen.filter((other) => other !== previewShape);
+      return change({ shapes: [...kept, shape], previewShape: shape });
     }
-    if (shape !== seen) return change({ seen: shape });
+    if (shape !== previewShape) return change({ previewShape: shape });
     if (chosen.length === 1) return;
     const rest = chosen.filter((other) => other !== shape);
-    change({ shapes: rest, seen: rest[0]! });
+    change({ shapes: rest, previewShape: rest[0]! });
   };
   return (
     <fieldset className={css.shapes}>
@@ -48,7 +48,7 @@ export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
           key={shape}
           type="button"
           aria-pressed={chosen.includes(shape)}
-          aria-current={shape === seen || undefined}
+          aria-current={shape === previewShape || undefined}
           onClick={() => press(shape)}
         >
           <span className={css.shape}>

@@ -25,7 +25,7 @@ const unfinished = () => t("Unfinished", "Nedokončené");
 
 export const Tile = memo(function Tile({ copy, selectionNumber, isSelecting, reachable, onOpen, onSelect }: TileProps) {
   const mediaAgent = useMediaAgent(copy);
-  const [isSeen, setSeen] = useState(true);
+  const [isAvailable, setAvailable] = useState(true);
   const isVideo = copy.type === "video";
   const stop = reachable ? 0 : -1;
   const words = [
@@ -44,8 +44,14 @@ export const Tile = memo(function Tile({ copy, selectionNumber, isSelecting, rea
         aria-label={words.filter(Boolean).join(", ")}
         onClick={({ shiftKey, ctrlKey }) => (isSelecting || ctrlKey ? onSelect(copy.id, shiftKey) : onOpen(copy))}
       >
-        {isSeen ? (
-          <img src={smallPictureUrl(copy.id)} alt="" loading="lazy" draggable={false} onError={() => setSeen(false)} />
+        {isAvailable ? (
+          <img
+            src={smallPictureUrl(copy.id)}
+            alt=""
+            loading="lazy"
+            draggable={false}
+            onError={() => setAvailable(false)}
+          />
         ) : (
           <Film aria-hidden />
         )}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { cellsOf } from "./collage";
-import { type Draft, type Kind, draftOf, firstDraft, kindOf, orderOf, titleLines } from "./draft";
+import { type Draft, type Kind, draftOf, firstDraft, kindOf, requestOf, titleLines } from "./draft";
 import { type LibraryCopy, type Job, latestJobFor } from "./media";
 
 const copy = (id: string, type: LibraryCopy["type"]) =>
@@ -8,7 +8,7 @@ const copy = (id: string, type: LibraryCopy["type"]) =>
 const all = [copy("clip", "video"), copy("photo", "image"), copy("other", "image")];
 const lengths = { clip: 38.04 };
 
-test("the choices of a finished job are restored from its order", () => {
+test("the choices of a finished job are restored from its request", () => {
   const cases: [Kind, string[], Partial<Draft>][] = [
     ["video", ["clip"], { start: 4, end: 21.5, withoutSilence: true, shapes: ["square", "portrait"] }],
     ["video", ["photo", "clip"], { title: "Rye", transition: "", moving: false, photoSeconds: 5 }],
@@ -19,17 +19,17 @@ test("the choices of a finished job are restored from its order", () => {
   ];
   for (const [kind, sources, choices] of cases) {
     const pieces = sources.map((id) => all.find((one) => one.id === id)!);
-    const order = orderOf(kind, { ...firstDraft(kind, sources), ...choices }, pieces, lengths);
-    const { sources: of, formats, options } = order;
+    const request = requestOf(kind, { ...firstDraft(kind, sources), ...choices }, pieces, lengths);
+    const { sources: of, formats, options } = request;
     const job: Job = { options, formats, sources: of, id: "job", status: "ready", progress: 100, createdAt: 1 };
     expect(kindOf(job, pieces), kind).toBe(kind);
     expect(draftOf(kind, job), kind).toMatchObject({ ...choices, shapes: formats });
-    expect(latestJobFor([job], orderOf(kind, draftOf(kind, job), pieces, lengths)), kind).toBe(job);
+    expect(latestJobFor([job], requestOf(kind, draftOf(kind, job), pieces, lengths)), kind).toBe(job);
   }
 });
 
 test("a single clip is limited to three minutes", () => {
-  const { options } = orderOf("video", firstDraft("video", ["clip"]), [all[0]!], { clip: 400 });
+  const { options } = requestOf("video", firstDraft("video", ["clip"]), [all[0]!], { clip: 400 });
   expect(options).toMatchObject({ start: 0, duration: 180 });
 });
 

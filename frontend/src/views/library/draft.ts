@@ -1,4 +1,4 @@
-import type { LibraryCopy, Focus, Job, Options, Order, Shape } from "./media";
+import type { LibraryCopy, Focus, Job, Options, JobRequest, Shape } from "./media";
 import { shapes } from "./media";
 
 /** Kinds of media that can be made from photos and videos. */
@@ -17,7 +17,7 @@ export interface Draft extends Focus {
   sources: string[];
   shapes: Shape[];
   /** The shape that is shown in large. */
-  seen: Shape;
+  previewShape: Shape;
   title: string;
   /** By photo id, if several photos are processed one by one. */
   focuses?: Record<string, Focus>;
@@ -35,7 +35,7 @@ export interface Draft extends Focus {
   slices: number;
   logo: boolean;
   /** Marks in red what the app of a network covers or cuts off. */
-  covered: boolean;
+  showsHiddenAreas: boolean;
   /** Time of the cover in the video, in seconds. Selected automatically if undefined. */
   moment?: number;
 }
@@ -50,7 +50,7 @@ const transitionSeconds = 0.5;
 export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
   sources,
   shapes: [kind === "photos" || kind === "collage" ? "feed" : "portrait"],
-  seen: kind === "photos" || kind === "collage" ? "feed" : "portrait",
+  previewShape: kind === "photos" || kind === "collage" ? "feed" : "portrait",
   title: "",
   focusX: 0.5,
   focusY: 0.5,
@@ -65,7 +65,7 @@ export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
   layout: "grid",
   slices: 0,
   logo: false,
-  covered: false,
+  showsHiddenAreas: false,
 });
 
 /** Formats a duration as "1:05". */
@@ -128,7 +128,12 @@ const options: Record<Kind, (draft: Draft, pieces: LibraryCopy[], lengths: Recor
   }),
 };
 
-export function orderOf(kind: Kind, draft: Draft, pieces: LibraryCopy[], lengths: Record<string, number>): Order {
+export function requestOf(
+  kind: Kind,
+  draft: Draft,
+  pieces: LibraryCopy[],
+  lengths: Record<string, number>,
+): JobRequest {
   const caption = draft.title.trim();
   return {
     sources: pieces.map(({ id }) => id),
@@ -141,8 +146,8 @@ export function orderOf(kind: Kind, draft: Draft, pieces: LibraryCopy[], lengths
   };
 }
 
-/** Returns the number of files that an order produces. */
-export const countResults = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
+/** Returns the number of files that a request produces. */
+export const countResults = ({ sources = [], formats = [], options = {} }: Partial<JobRequest>) =>
   formats.length *
   (options.carousel?.slices ?? (options.collage || options.cover || options.slideshow ? 1 : sources.length || 1));
 
@@ -160,7 +165,7 @@ export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }
   return {
     ...usual,
     shapes: shape,
-    seen: shape[0]!,
+    previewShape: shape[0]!,
     title: options.caption ?? "",
     focusX: options.focusX ?? 0.5,
     focusY: options.focusY ?? 0.5,

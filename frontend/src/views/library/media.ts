@@ -38,8 +38,8 @@ export interface LibraryCopy {
   format?: Shape;
 }
 
-/** Request to make something. */
-export interface Order {
+/** Request for videos or pictures to make. */
+export interface JobRequest {
   sources: string[];
   formats: Shape[];
   options: Options;
@@ -73,7 +73,7 @@ export interface Options {
   logo?: true | object;
 }
 
-export interface Job extends Partial<Order> {
+export interface Job extends Partial<JobRequest> {
   id: string;
   status: "working" | "ready" | "failed" | "cancelled";
   /** From 0 to 100, for all results together. */
@@ -112,7 +112,7 @@ export const revisionSources = (id: string, agentId: string) =>
 export const removeCopy = (id: string) => mediaAction<true>("remove", { id });
 /** Returns the path of the saved file, null if the user has canceled. */
 export const saveCopy = (id: string) => mediaAction<string | null>("export", { id });
-const startJob = (projectId: string, order: Order) => mediaAction<Job>("start", { projectId, ...order });
+const startJob = (projectId: string, request: JobRequest) => mediaAction<Job>("start", { projectId, ...request });
 export const stopJob = (id: string) => mediaAction<true>("cancel", { id });
 /** Replaces the media of the post. */
 export const setPostMedia = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>
@@ -181,16 +181,16 @@ export interface Library {
   problem?: unknown;
   reload: () => Promise<void>;
   /** Starts a job and shows it at once. */
-  make: (order: Order) => Promise<Job>;
+  make: (request: JobRequest) => Promise<Job>;
 }
 
 const none: Job[] = [];
 
-/** Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `news` changes. */
-export function useLibrary(projectId: string, news?: unknown): Library {
+/** Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `reloadKey` changes. */
+export function useLibrary(projectId: string, reloadKey?: unknown): Library {
   const copies = useAsync(
     async () => (projectId ? latestFirst(await mediaAction<LibraryCopy[]>("list", { projectId })) : []),
-    [projectId, news],
+    [projectId, reloadKey],
   );
   const jobs = useAsync(
     () => (projectId ? mediaAction<Job[]>("jobs", { projectId }) : Promise.resolve(none)),
@@ -201,10 +201,10 @@ export function useLibrary(projectId: string, news?: unknown): Library {
 
   useEffect(() => {
     const cleanups = [
-      listen("quarn:media-progress", (news) => {
-        const known = all.current.some(({ id }) => id === news.id);
-        if (known && news.status === "working")
-          return jobs.set(all.current.map((job) => (job.id === news.id ? { ...job, ...news } : job)));
+      listen("quarn:media-progress", (progress) => {
+        const known = all.current.some(({ id }) => id === progress.id);
+        if (known && progress.status === "working")
+          return jobs.set(all.current.map((job) => (job.id === progress.id ? { ...job, ...progress } : job)));
         // Loads the files first, so that the results are there when their job is shown as finished.
         void copies.reload().then(jobs.reload);
       }),
@@ -215,9 +215,9 @@ export function useLibrary(projectId: string, news?: unknown): Library {
     return () => cleanups.forEach((cleanUp) => cleanUp());
   }, [copies.reload, jobs.reload, jobs.set]);
 
-  const make = async (order: Order) => {
-    const before = all.current.filter((job) => !isWorking(job) && isSame(job, order)).map(({ id }) => id);
-    const job = await startJob(projectId, order);
+  const make = async (request: JobRequest) => {
+    const before = all.current.filter((job) => !isWorking(job) && isSame(job, request)).map(({ id }) => id);
+    const job = await startJob(projectId, request);
     jobs.set([job, ...all.current.filter(({ id }) => id !== job.id)]);
     // Removes what an interrupted attempt has left, since it is made again.
     const leftOver = copies.value?.filter((copy) => copy.outputReady === false && before.includes(copy.mediaJobId!));
@@ -241,10 +241,11 @@ const sortMembers = (value: unknown): unknown =>
           .map(([name, inner]) => [name, sortMembers(inner)]),
       )
     : value;
-const orderKey = ({ sources, formats, options }: Partial<Order>) =>
+const requestKey = ({ sources, formats, options }: Partial<JobRequest>) =>
   JSON.stringify([sources, formats, sortMembers(options)]);
 
-export const isSame = (left: Partial<Order>, right: Partial<Order>) => orderKey(left) === orderKey(right);
+export const isSame = (left: Partial<JobRequest>, right: Partial<JobRequest>) => requestKey(left) === requestKey(right);
 
-/** Returns the latest job for exactly this order. */
-export const latestJobFor = (jobs: readonly Job[], order: Partial<Order>) => jobs.find((job) => isSame(job, order));
+/** Returns the latest job for exactly this request. */
+export const latestJobFor = (jobs: readonly Job[], request: Partial<JobRequest>) =>
+  jobs.find((job) => isSame(job, request));

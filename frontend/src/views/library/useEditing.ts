@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
-import { type Draft, type Kind, firstDraft, orderOf } from "./draft";
+import { type Draft, type Kind, firstDraft, requestOf } from "./draft";
 import { type LibraryCopy, type Library, isSame, isWorking, latestJobFor, useLengths } from "./media";
 
 const noLengths: Record<string, number> = {};
@@ -21,14 +21,14 @@ export function useEditing(kind: Kind, given: LibraryCopy[], library: Library) {
   const known = useLengths(pieces);
   const lengths = known ?? noLengths;
 
-  const order = orderOf(kind, chosen, pieces, lengths);
-  const job = known && latestJobFor(library.jobs, order);
+  const request = requestOf(kind, chosen, pieces, lengths);
+  const job = known && latestJobFor(library.jobs, request);
   const isMade = (copy: LibraryCopy) => job?.status === "ready" && job.outputs?.some(({ id }) => id === copy.id);
   const results =
-    made && isSame(order, orderOf(kind, first, pieces, lengths))
+    made && isSame(request, requestOf(kind, first, pieces, lengths))
       ? [made]
       : (library.copies?.filter(isMade).toReversed() ?? []);
-  const inShape = results.filter(({ format }) => format === draft.seen);
+  const inShape = results.filter(({ format }) => format === draft.previewShape);
   const shown = inShape.length > 0 ? inShape : results;
 
   return {
@@ -48,7 +48,7 @@ export function useEditing(kind: Kind, given: LibraryCopy[], library: Library) {
     /** Lengths of the videos in seconds, by id. */
     lengths,
     isMeasured: known !== undefined,
-    order,
+    request,
     job,
     works: job !== undefined && isWorking(job),
     made,

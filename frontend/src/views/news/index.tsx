@@ -78,7 +78,7 @@ function Sources({ feeds }: { feeds: string[] }) {
   if (problem !== undefined) return <Problem problem={problem} />;
   if (!value) return <BusyIndicator small label={t("Reading the sources…", "Čtou se zdroje…")} />;
   return (
-    <ul role="list" className={css.looks}>
+    <ul role="list" className={css.feedResults}>
       {value.map((result) => (
         <FeedResult key={result.address} result={result} />
       ))}

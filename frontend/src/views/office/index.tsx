@@ -69,7 +69,7 @@ function NameTag({ seatedAgent: { agent, state, task }, about, spot }: NameProps
 }
 
 /** The agents at their desks, with links to what they are working on. */
-function Desks({ seatedAgents, hasCard }: { seatedAgents: SeatedAgent[]; hasCard: boolean }) {
+function Desks({ seatedAgents, hasGraphicsCard }: { seatedAgents: SeatedAgent[]; hasGraphicsCard: boolean }) {
   const page = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const room = useRef<Room>(undefined);
@@ -81,7 +81,7 @@ function Desks({ seatedAgents, hasCard }: { seatedAgents: SeatedAgent[]; hasCard
 
   useEffect(() => {
     try {
-      room.current = new Room(canvas.current!, hasCard);
+      room.current = new Room(canvas.current!, hasGraphicsCard);
     } catch {
       return setFlat(true);
     }
@@ -94,7 +94,7 @@ function Desks({ seatedAgents, hasCard }: { seatedAgents: SeatedAgent[]; hasCard
       watcher.disconnect();
       room.current?.close();
     };
-  }, [hasCard]);
+  }, [hasGraphicsCard]);
 
   const seats = JSON.stringify(seatedAgents.map(({ id, face, state }) => ({ id, face, state })));
   useEffect(() => {
@@ -152,6 +152,6 @@ export default function Office() {
     );
   }
   return card.value === undefined && card.problem === undefined ? null : (
-    <Desks seatedAgents={seatedAgents} hasCard={card.value ?? false} />
+    <Desks seatedAgents={seatedAgents} hasGraphicsCard={card.value ?? false} />
   );
 }

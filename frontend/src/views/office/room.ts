@@ -85,17 +85,17 @@ export class Room {
   #isClosed = false;
   #shown = 0;
 
-  constructor(canvas: HTMLCanvasElement, hasCard: boolean) {
-    this.#rate = hasCard ? 60 : 10;
-    this.#copy = hasCard ? undefined : canvas.getContext("2d")!;
+  constructor(canvas: HTMLCanvasElement, hasGraphicsCard: boolean) {
+    this.#rate = hasGraphicsCard ? 60 : 10;
+    this.#copy = hasGraphicsCard ? undefined : canvas.getContext("2d")!;
     this.#renderer = new WebGLRenderer({
-      canvas: hasCard ? canvas : undefined,
+      canvas: hasGraphicsCard ? canvas : undefined,
       antialias: true,
       alpha: true,
       preserveDrawingBuffer: true,
     });
-    this.#renderer.setPixelRatio(hasCard ? Math.min(devicePixelRatio, 2) : 1);
-    document.addEventListener("visibilitychange", this.#next);
+    this.#renderer.setPixelRatio(hasGraphicsCard ? Math.min(devicePixelRatio, 2) : 1);
+    document.addEventListener("visibilitychange", this.#scheduleFrame);
   }
 
   /** Furnishes the room for these agents. Returns the height that it takes and the positions of their names. */
@@ -110,13 +110,13 @@ export class Room {
     if (this.#copy) Object.assign(this.#copy.canvas, { width: plan.width, height: plan.height });
     this.#aim();
     this.#draw();
-    this.#next();
+    this.#scheduleFrame();
     return { height: plan.height, spots: seats.map((_, index) => this.#spotOf(index)) };
   }
 
   close() {
     this.#isClosed = true;
-    document.removeEventListener("visibilitychange", this.#next);
+    document.removeEventListener("visibilitychange", this.#scheduleFrame);
     clearTimeout(this.#timer);
     this.#empty();
     this.#renderer.dispose();
@@ -191,14 +191,14 @@ export class Room {
     this.#camera.updateMatrixWorld();
   }
 
-  #onPage(place: Vector3): { x: number; y: number } {
+  #toPagePosition(place: Vector3): { x: number; y: number } {
     const { width, height } = this.#plan;
     const seen = place.clone().project(this.#camera);
     return { x: ((seen.x + 1) / 2) * width, y: ((1 - seen.y) / 2) * height };
   }
 
   #spotOf(index: number): Spot {
-    const { x, y } = this.#onPage(this.#plan.seatPosition(index).add(new Vector3(0, 0.9, 0.5)));
+    const { x, y } = this.#toPagePosition(this.#plan.seatPosition(index).add(new Vector3(0, 0.9, 0.5)));
     return { left: x, top: y, width: widthOfDesk * this.#plan.scale * 0.86 };
   }
 
@@ -211,7 +211,7 @@ export class Room {
   /** Draws only the part of the picture in which a figure moves. */
   #drawAround({ position: place }: AnimatedFigure) {
     const { scale } = this.#plan;
-    const { x, y } = this.#onPage(place.clone().add(new Vector3(0, 1.75, -0.85)));
+    const { x, y } = this.#toPagePosition(place.clone().add(new Vector3(0, 1.75, -0.85)));
     const width = Math.ceil(1.62 * scale);
     const height = Math.ceil(1.95 * scale);
     if (this.#copy) this.#renderer.setSize(width, height, false);
@@ -231,20 +231,20 @@ export class Room {
     this.#copy?.drawImage(this.#renderer.domElement, left, top);
   }
 
-  readonly #next = () => {
+  readonly #scheduleFrame = () => {
     clearTimeout(this.#timer);
     const rests = this.#working.length === 0 || matchMedia("(prefers-reduced-motion: reduce)").matches;
     if (this.#isClosed || document.hidden || rests) return;
-    this.#timer = setTimeout(() => requestAnimationFrame(this.#live), 1000 / this.#rate - 8);
+    this.#timer = setTimeout(() => requestAnimationFrame(this.#animate), 1000 / this.#rate - 8);
   };
 
-  readonly #live = (now: number) => {
+  readonly #animate = (now: number) => {
     if (this.#isClosed) return;
     this.#working.forEach((one, index) => {
       one.figure.work(now / 1000 + index);
       this.#drawAround(one);
     });
-    this.#next();
+    this.#scheduleFrame();
   };
 
   #empty() {

@@ -125,7 +125,7 @@ function PairingDialog({ access, initialCode: first, knownPhones: before, onClos
           </>
         )}
         {!code.secure && code.certificates === false && (
-          <div className={css.cure}>
+          <div className={css.dictationHint}>
             <p>
               {t(
                 "To dictate on the phone too, turn on HTTPS certificates in Tailscale's settings and connect again.",
@@ -138,7 +138,7 @@ function PairingDialog({ access, initialCode: first, knownPhones: before, onClos
           </div>
         )}
         {!code.secure && code.certificates !== false && (
-          <div className={css.cure}>
+          <div className={css.dictationHint}>
             <p>
               {t(
                 "To dictate on the phone too, run this once on the computer and connect again:",

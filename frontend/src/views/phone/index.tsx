@@ -35,7 +35,7 @@ function PhoneLine({ phone, onChange }: { phone: Phone; onChange: () => Promise<
   return (
     <CardRow
       leading={
-        <span className={css.sign}>{kind === "iPad" ? <Tablet aria-hidden /> : <Smartphone aria-hidden />}</span>
+        <span className={css.icon}>{kind === "iPad" ? <Tablet aria-hidden /> : <Smartphone aria-hidden />}</span>
       }
       title={kind}
       detail={factsOf(phone)}
@@ -133,7 +133,7 @@ function Phones({ access, reload }: PhonesProps) {
             "Sledujte, co dělají, odpovídejte jim a zadávejte práci odkudkoli. Dovnitř se dostanou jen telefony, které tu připojíte.",
           )}
         </EmptyState>
-        {connect.problem !== undefined && <div className={css.trouble}>{connectionProblem}</div>}
+        {connect.problem !== undefined && <div className={css.problem}>{connectionProblem}</div>}
         {connect.dialog}
       </div>
     );

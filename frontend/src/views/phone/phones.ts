@@ -66,12 +66,12 @@ export function kindOf({ name }: Phone): string {
 
 /** Returns when the phone was last seen, by which browser, and since when, to tell two of a kind apart. */
 export function factsOf({ name, createdAt, lastSeen }: Phone): string {
-  const [, browser, way] = name?.split(" · ") ?? [];
+  const [, browser, connection] = name?.split(" · ") ?? [];
   const by = browser === "ikona" ? t("Icon on the home screen", "Ikona na ploše") : browser;
   const since = createdAt && formatDate(new Date(createdAt * 1000), { day: "numeric", month: "long" });
   return [
     lastSeen && t("Last seen {0}", "Naposledy {0}", formatAgo(lastSeen)),
-    [by, way === "Tailscale" && way].filter(Boolean).join(", "),
+    [by, connection === "Tailscale" && connection].filter(Boolean).join(", "),
     since && t("since {0}", "od {0}", since),
   ]
     .filter(Boolean)

@@ -120,7 +120,7 @@ function IdeaEditor({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
     void save();
   };
   return (
-    <div className={css.rewriting} onKeyDown={handleKeys} onBlur={save}>
+    <div className={css.editor} onKeyDown={handleKeys} onBlur={save}>
       <TextArea
         hideLabel
         autoFocus
@@ -136,7 +136,7 @@ function IdeaEditor({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
   );
 }
 
-function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
+function IdeaRow({ idea, shared }: { idea: Idea; shared: boolean }) {
   const [isEditing, setEditing] = useState(false);
   const toggle = idea.done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
   return (
@@ -245,7 +245,7 @@ export default function Ideas() {
             items={ordered}
             estimate={38}
             identify={({ id }) => id}
-            render={(idea) => <Line idea={idea} shared={shared} />}
+            render={(idea) => <IdeaRow idea={idea} shared={shared} />}
           />
         </div>
       )}

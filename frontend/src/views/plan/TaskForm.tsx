@@ -134,7 +134,7 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
         <ProjectJoinNotice agent={agent} projectId={draft.projectId} className={css.facts} />
       )}
       {agent && draft.status !== "done" && (
-        <p className={css.giving}>
+        <p className={css.startTask}>
           <span>{agentTasksInWords()}</span>
           <Button size="small" icon={Play} disabled={!draft.title.trim()} onPress={start}>
             {t("Let {0} start", "Ať {0} začne", agent.name)}

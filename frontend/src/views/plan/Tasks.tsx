@@ -106,7 +106,7 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
   );
 }
 
-function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
+function TaskRow({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
   const { agents, project, isAgentActive } = useWorkspace(({ agents, projects, tasks }) => ({
     agents,
     project: projects.find(({ id }) => id === todo.projectId)?.name,
@@ -235,7 +235,7 @@ export default function Tasks() {
             label={t("Tasks", "Úkoly")}
             items={shown}
             identify={({ id }) => id}
-            render={(todo) => <Line todo={todo} onOpen={() => setOpen(todo.id)} />}
+            render={(todo) => <TaskRow todo={todo} onOpen={() => setOpen(todo.id)} />}
           />
         </div>
       )}

@@ -5,7 +5,7 @@ import { addIdea, ideasState, setIdeaDone } from "./ideas";
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", () => ({ call }));
 
-const given = (action: string) =>
+const payloadsOf = (action: string) =>
   call.mock.calls
     .map(([, asked]) => asked)
     .filter((asked) => asked.action === action)
@@ -22,7 +22,7 @@ test("an idea whose response was lost is sent again with the same id, a correcte
   reached = true;
   await addIdea("White tulips");
   await addIdea("White tulips");
-  const sources = given("add").map(({ sourceId }) => sourceId);
+  const sources = payloadsOf("add").map(({ sourceId }) => sourceId);
   expect(sources[1]).toBe(sources[0]);
   expect(new Set(sources).size).toBe(3);
 });

@@ -49,8 +49,8 @@ export async function restorePlan({ agentId, title, text, versions }: Plan): Pro
 }
 
 /** Loads data on plans, and reloads it whenever one may have changed. */
-export function usePlans<Value>(load: () => Promise<Value>, on: readonly unknown[]) {
-  const plans = useAsync(load, [...on, useStore(changes)]);
+export function usePlans<Value>(load: () => Promise<Value>, dependencies: readonly unknown[]) {
+  const plans = useAsync(load, [...dependencies, useStore(changes)]);
   const { reload } = plans;
   useEffect(() => listen("quarn:task-progress", ({ status }) => status && void reload()), [reload]);
   return plans;

@@ -91,7 +91,7 @@ function PostText({ post, platform }: { post: Post; platform: string }) {
   const [seen, later] = isStory ? ["", post.text] : splitAtMore(post.text, rulesOf(platform).visible);
   const title = post.subject || post.title;
   return (
-    <div className={css.words}>
+    <div className={css.text}>
       {title && <strong>{markInvisibleInLine(title)}</strong>}
       {post.to && <small>{t("To {0}", "Komu: {0}", markInvisibleInLine(post.to))}</small>}
       <p ref={text} data-open={isOpen || undefined}>

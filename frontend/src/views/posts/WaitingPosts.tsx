@@ -11,7 +11,7 @@ import { Posts } from "../../components/AnswerBlocks";
 import { ClickGuard } from "../../components/QuestionCard";
 import { Button } from "../../components/Button";
 import { counted, formatFutureTime, t } from "../../texts";
-import { Card } from "./Card";
+import { PostCard } from "./PostCard";
 import { usePostForm } from "./PostForm";
 import { approveAll } from "./approval";
 import css from "./posts.module.css";
@@ -72,7 +72,7 @@ export function useWaitingCards(posts: readonly Post[]) {
         {waiting.length > 0 && (
           <div className={css.posts}>
             {waiting.map((post) => (
-              <Card
+              <PostCard
                 key={post.id}
                 post={post}
                 channel={channelOf(post)}

@@ -12,7 +12,7 @@ import { Section } from "../../components/Page";
 import { formatFutureTime, formatDate, formatTime, truncate, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { channelMethods } from "../channels/connectionMethods";
-import { focusCard } from "./Card";
+import { focusCard } from "./PostCard";
 import { usePostForm } from "./PostForm";
 import { blockerOf, waitsForNetwork } from "./blocker";
 import css from "./posts.module.css";

@@ -75,7 +75,7 @@ export default function Posts() {
   useMinuteTick();
   const { posts: all, problem } = usePosts((state) => state);
   useEffect(() => void sendDuePosts(), []); // also reports posts whose sending was interrupted
-  const { channels, channelOf, isShown, choice, writer, slots, projectId } = usePostsView();
+  const { channels, channelOf, isShown, projectSelect, writer, slots, projectId } = usePostsView();
   const posts = (all ?? none).filter(isShown);
   const { count, ready, words, next, approveAllButton, cards } = useWaitingCards(posts);
   if (!all)
@@ -102,7 +102,7 @@ export default function Posts() {
       }
       actions={
         <>
-          {choice}
+          {projectSelect}
           {channels.length === 0 && <ConnectChannel />}
           {writer && (
             <Button

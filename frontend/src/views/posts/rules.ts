@@ -72,13 +72,13 @@ export function splitAtMore(text: string, visible = Infinity): [seen: string, la
 export const isVideo = (path: string) => /\.(mp4|mov|webm)$/i.test(path);
 
 /** Whether the file is sent in its full size. Photos are reduced if necessary, but not videos and GIFs. */
-const isHeavy = (path: string) => isVideo(path) || /\.gif$/i.test(path);
+const isSentInFullSize = (path: string) => isVideo(path) || /\.gif$/i.test(path);
 
 /** Returns what is wrong with the pictures and videos, in the words with which the back end would reject them. */
 function mediaProblem({ media, placement }: CheckedPost, { feed, story }: Limits): string | undefined {
-  const takes = placement === "story" ? story : feed;
-  if (!takes) return undefined;
-  const { least = 0, most = media.length, leastVideos = 0, mostVideos = media.length, refusal } = takes;
+  const counts = placement === "story" ? story : feed;
+  if (!counts) return undefined;
+  const { least = 0, most = media.length, leastVideos = 0, mostVideos = media.length, refusal } = counts;
   const videos = media.filter(isVideo).length;
   const isAccepted = media.length >= least && media.length <= most && videos >= leastVideos && videos <= mostVideos;
   return isAccepted ? undefined : explain(refusal);
@@ -104,10 +104,10 @@ function lengthOn(platform: string, text: string): number {
 
 /** Returns why the network would reject the post, undefined if it accepts it. */
 export function findPostProblem(post: CheckedPost, { platform }: Pick<Channel, "platform">): string | undefined {
-  const takes = rulesOf(platform);
-  const problem = mediaProblem(post, takes);
+  const rules = rulesOf(platform);
+  const problem = mediaProblem(post, rules);
   if (problem) return problem;
-  const { longest, longestTitle, paid } = takes;
+  const { longest, longestTitle, paid } = rules;
   const name = networkNames[platform]!;
   if (longestTitle && countCharacters(post.title ?? "") > longestTitle)
     return t(
@@ -148,7 +148,7 @@ export function findPostWarning(post: CheckedPost, { platform }: Pick<Channel, "
       formatNumber(longest),
       formatNumber(length),
     );
-  const largest = Math.max(0, ...(post.mediaBytes ?? []).filter((_, index) => isHeavy(post.media[index]!)));
+  const largest = Math.max(0, ...(post.mediaBytes ?? []).filter((_, index) => isSentInFullSize(post.media[index]!)));
   if (video && largest > video * 2 ** 20)
     return t(
       "{0} takes videos of up to {1} MB, and larger ones only on boosted servers. This one has {2} MB.",

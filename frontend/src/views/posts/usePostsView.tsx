@@ -15,7 +15,7 @@ function useProjectChoice(channels: readonly Channel[]) {
     projects.filter(({ id }) => channels.some(({ projectId }) => projectId === id)),
   );
   const project = promoted.find(({ id }) => id === chosen);
-  const choice = promoted.length > 1 && (
+  const projectSelect = promoted.length > 1 && (
     <Select
       label={t("Project", "Projekt")}
       value={project?.id ?? ""}
@@ -23,13 +23,13 @@ function useProjectChoice(channels: readonly Channel[]) {
       onChange={choose}
     />
   );
-  return { chosen: project?.id, choice, promoted: project ? [project.id] : promoted.map(({ id }) => id) };
+  return { chosen: project?.id, projectSelect, promoted: project ? [project.id] : promoted.map(({ id }) => id) };
 }
 
 /** Returns the channels, the agent that writes for them, and the weekly plan. */
 export function usePostsView() {
   const all = useChannels();
-  const { chosen, choice, promoted } = useProjectChoice(all);
+  const { chosen, projectSelect, promoted } = useProjectChoice(all);
   const isInProject = (id?: string | null) => !chosen || !id || id === chosen;
   const channels = all.filter((channel) => acceptsPosts(channel) && isInProject(channel.projectId));
   const channelOf = (post: Post) => all.find(({ id }) => id === post.channelId);
@@ -46,7 +46,7 @@ export function usePostsView() {
     channels,
     channelOf,
     isShown: (post: Post) => isInProject(channelOf(post)?.projectId || post.projectId),
-    choice,
+    projectSelect,
     projectId,
     writer: useWorkspace(({ agents }) => agents.find((agent) => writesFor(agent, channels))),
     slots,

@@ -73,7 +73,7 @@ function Tiles({ project, entries, resetKey, onRead }: TilesProps) {
 }
 
 /** The user's choice, kept until the window closes. Without one, a folder with mostly pictures is shown as tiles. */
-let chosenShape: "list" | "tiles" | undefined;
+let chosenLayout: "list" | "tiles" | undefined;
 
 const isMostlyPictures = (entries: readonly Entry[]) =>
   entries.slice(0, 200).filter(({ name }) => isPictureFile(name)).length * 2 > Math.min(entries.length, 200);
@@ -92,7 +92,7 @@ export function AllFiles({ project, name, place, folderPath }: Props) {
   const [typed, setTyped] = useState("");
   const [find, setFind] = useState("");
   const [order, setOrder] = useState<Order>(place === "chats" ? "newest" : "name");
-  const [shape, setShape] = useState(chosenShape);
+  const [layout, setLayout] = useState(chosenLayout);
   useEffect(() => {
     const timer = setTimeout(() => setFind(typed.trim()), 150);
     return () => clearTimeout(timer);
@@ -107,10 +107,10 @@ export function AllFiles({ project, name, place, folderPath }: Props) {
   );
 
   const resetKey = `${order} ${find}`;
-  const showsTiles = entries && (shape ?? (isMostlyPictures(entries) ? "tiles" : "list")) === "tiles";
+  const showsTiles = entries && (layout ?? (isMostlyPictures(entries) ? "tiles" : "list")) === "tiles";
   const choose = (next: "list" | "tiles") => () => {
-    chosenShape = next;
-    setShape(next);
+    chosenLayout = next;
+    setLayout(next);
   };
   const showsLocation = find !== "" || (place === "chats" && folder === "");
   const shown = place === "chats" && folder === "" ? undefined : value?.folders[0];

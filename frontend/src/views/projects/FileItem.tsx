@@ -105,7 +105,7 @@ function describeLocation({ parent }: Entry) {
 /** Marks a file or document in which agents find passages to quote. */
 function KnownToAgentsBadge({ project, document }: { project: string; document: Document }) {
   return (
-    <span className={css.known}>
+    <span className={css.knownToAgents}>
       <BookOpenText aria-hidden />
       <span>{!project && document.projectId ? deletedProjectNote() : t("Agents know it", "Agenti to znají")}</span>
     </span>
@@ -161,7 +161,7 @@ export function FileTile(props: Props) {
   return (
     <div className={css.tile}>
       <button type="button" title={entry.name} onClick={() => open(props)}>
-        <span className={css.look}>
+        <span className={css.thumbnail}>
           <Thumbnail project={project} entry={entry} />
         </span>
         <span className={css.name}>{entry.name}</span>

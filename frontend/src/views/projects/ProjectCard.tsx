@@ -8,7 +8,7 @@ import { TextArea } from "../../components/Field";
 import { Card as Surface, Problem, Section } from "../../components/Page";
 import { markInvisible } from "../../components/invisibleCharacters";
 import { t } from "../../texts";
-import { type CardSection, type Texts, acceptProposal, cardAction, draftKeyOf, unsavedCard } from "./card";
+import { type CardSection, type CardTexts, acceptProposal, cardAction, draftKeyOf, unsavedCard } from "./card";
 import css from "./projects.module.css";
 
 interface Proposal extends Setting {
@@ -76,10 +76,10 @@ function ProposedText({ proposal, onDone }: { proposal: Proposal; onDone: () => 
 export function ProjectCard({ project, whole }: { project: string; whole?: boolean }) {
   const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);
   const { value, problem, reload } = useAsync(
-    () => cardAction("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
+    () => cardAction("get", { projectId: project }) as Promise<{ card: CardTexts; proposals: Proposal[] }>,
     [project, known],
   );
-  const { draft, change } = useUnsaved<Texts>(draftKeyOf(project), value?.card ?? {}, true);
+  const { draft, change } = useUnsaved<CardTexts>(draftKeyOf(project), value?.card ?? {}, true);
   const isStandalone = !project && cardSections().some(({ part }) => value?.card[part]);
   const refresh = async () => {
     await Promise.all([reload(), refreshWorkspace()]);

@@ -2,7 +2,7 @@ import { call } from "../../bridge/call";
 import { dropUnsaved, hasUnsaved, unsavedAt } from "../../bridge/drafts";
 
 export type CardSection = "about" | "decisions" | "now" | "brand";
-export type Texts = Partial<Record<CardSection, string>>;
+export type CardTexts = Partial<Record<CardSection, string>>;
 
 export const cardAction = (action: string, payload: object) => call("project_card_action", { action, payload });
 
@@ -13,7 +13,8 @@ export const draftKeyOf = (project: string) => `projects/${project}/card`;
 export const unsavedCard = (project: string) => ({
   save: async () => {
     const draftKey = draftKeyOf(project);
-    if (hasUnsaved(draftKey)) await cardAction("save", { projectId: project, sections: unsavedAt<Texts>(draftKey) });
+    if (hasUnsaved(draftKey))
+      await cardAction("save", { projectId: project, sections: unsavedAt<CardTexts>(draftKey) });
   },
   discard: () => dropUnsaved(draftKeyOf(project)),
 });

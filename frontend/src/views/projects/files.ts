@@ -146,14 +146,14 @@ export async function addFiles(
   folder: string,
   paths: readonly string[],
 ): Promise<void> {
-  const left: string[] = [];
+  const skipped: string[] = [];
   const added: string[] = [];
   let problem: unknown;
   for (const path of paths) {
     try {
       const copies = await filesAction("add", { projectId, place, folder, paths: [path] });
       if (copies.length > 0) added.push(...copies);
-      else left.push(fileName(path));
+      else skipped.push(fileName(path));
     } catch (failure) {
       problem = failure;
       break;
@@ -174,12 +174,12 @@ export async function addFiles(
           }
         : undefined,
     );
-  if (left.length > 0)
+  if (skipped.length > 0)
     report(
       t(
         "Only files can be added, so this was left out: {0}",
         "Přidat jde jen soubory, vynecháno: {0}",
-        left.join(", "),
+        skipped.join(", "),
       ),
     );
   if (problem !== undefined) report(problem);

@@ -149,14 +149,14 @@ const maxRecent = 3;
 
 /** Returns the first run of each of the user's latest chats, except archived ones, which `names` lacks. */
 function useRecentChats(names: ReadonlyMap<string, string> | undefined): Task[] {
-  const gone = useStore(chatsBeingDeleted);
+  const beingDeleted = useStore(chatsBeingDeleted);
   return useWorkspace(({ tasks }) => {
     const runs = Object.values(tasks);
     const recent = new Set<string>();
     for (const task of runs.toReversed()) {
       if (recent.size === maxRecent) break;
       const chat = chatOf(task);
-      if (!chat || gone.includes(chat) || (names?.size && !names.has(chat))) continue;
+      if (!chat || beingDeleted.includes(chat) || (names?.size && !names.has(chat))) continue;
       if (isShown(task) && isRequestedByUser(task) && !task.continued) recent.add(chat);
     }
     return [...recent].map((chat) => runs.find((task) => chatOf(task) === chat)!);

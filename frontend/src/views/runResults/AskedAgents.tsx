@@ -15,7 +15,7 @@ function useSender({ agentId, agentName }: Pick<Sender, "agentId" | "agentName">
 }
 
 /** Header of a message from another agent, with a link to its chat. */
-export function SentBy({ from: { agent: sender, answers } }: { from: MessageSender }) {
+export function SenderHeader({ from: { agent: sender, answers } }: { from: MessageSender }) {
   const { agent, name } = useSender(sender);
   return (
     <header>

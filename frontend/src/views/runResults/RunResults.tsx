@@ -21,7 +21,7 @@ export function RunResults({ task, name, unanswered }: Props) {
       {task.askedAgents && <AskedAgents asked={task.askedAgents} />}
       {isOver(task) && <SavedRecords task={task} />}
       {task.needsUser && unanswered && (
-        <p className={css.need}>{t("{0} needs you: {1}", "{0} vás potřebuje: {1}", name, task.needsUser)}</p>
+        <p className={css.needsUser}>{t("{0} needs you: {1}", "{0} vás potřebuje: {1}", name, task.needsUser)}</p>
       )}
       {isOver(task) && <Proposals task={task} />}
     </>

@@ -9,7 +9,7 @@ export function SavedRecords({ task }: { task: Task }) {
   const { todosUpdated: todos = [], plansUpdated: plans = [], savedNotes: notes = [] } = task;
   if (todos.length + plans.length + notes.length === 0) return null;
   return (
-    <ul role="list" className={css.kept}>
+    <ul role="list" className={css.savedRecords}>
       {todos.length > 0 && (
         <li>
           <ListTodo aria-hidden />

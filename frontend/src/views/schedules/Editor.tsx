@@ -131,7 +131,7 @@ function PresetButtons({ hidden, change }: Pick<PieceProps, "change"> & { hidden
     ],
   ];
   return (
-    <div className={css.beginnings} data-hidden={hidden || undefined}>
+    <div className={css.presets} data-hidden={hidden || undefined}>
       {ready.map(([name, settings]) => (
         <Button key={name} size="small" onPress={() => change({ name, ...settings })}>
           {name}
@@ -241,8 +241,8 @@ function End({ schedule, change }: PieceProps) {
   );
 }
 
-export const ImmediateStartNote = ({ plan }: { plan: Parameters<typeof immediateStartInWords>[0] }) => {
-  const words = immediateStartInWords(plan);
+export const ImmediateStartNote = ({ timing }: { timing: Parameters<typeof immediateStartInWords>[0] }) => {
+  const words = immediateStartInWords(timing);
   return words && <li>{words}</li>;
 };
 
@@ -262,10 +262,10 @@ export function Editor({ schedule, draftKey }: { schedule: Schedule; draftKey: s
   const advanced = useAdvanced();
   const [problem, setProblem] = useState<unknown>();
   const agents = useWorkspace(({ agents }) => agents);
-  const known = useWorkspace(selectRightsData);
-  const { accounts } = known;
+  const rightsData = useWorkspace(selectRightsData);
+  const { accounts } = rightsData;
   const agent = agents.find(({ id }) => id === chosen.agentId);
-  const draft = withAccount(chosen, agent, known);
+  const draft = withAccount(chosen, agent, rightsData);
 
   const leave = (continueTo = navigate) => {
     discard();
@@ -354,7 +354,7 @@ export function Editor({ schedule, draftKey }: { schedule: Schedule; draftKey: s
         )}
       </div>
       <ul className={css.notes}>
-        <ImmediateStartNote plan={draft} />
+        <ImmediateStartNote timing={draft} />
         <li>{t("It only runs while Tavrel is open.", "Spouští se, jen když je Tavrel otevřený.")}</li>
       </ul>
 

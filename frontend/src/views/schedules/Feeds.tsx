@@ -61,7 +61,7 @@ export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: 
         {t("Test the sources", "Vyzkoušet zdroje")}
       </Button>
       {results.length > 0 && (
-        <ul role="list" className={css.looks}>
+        <ul role="list" className={css.feedResults}>
           {results.map((result) => (
             <FeedResult key={result.address} result={result} />
           ))}

@@ -19,9 +19,9 @@ export const changedInWords = () =>
 
 /** Tells what the agent may do when it starts without approval. The user accepts this by saving the schedule. */
 export function Rights({ agent, startsAutomatically, changed }: Props) {
-  const known = useWorkspace(selectRightsData);
+  const rightsData = useWorkspace(selectRightsData);
   if (!agent) return null;
-  const { label, hint } = currentRight(agent, known);
+  const { label, hint } = currentRight(agent, rightsData);
   return (
     <p className={css.rights}>
       <strong>{`${agent.name}: ${label}`}</strong>

@@ -69,7 +69,7 @@ function FailedRunBadge({ task }: { task: Task | undefined }) {
 /** Explains why there is no new result, for pages that only show the results of a schedule. */
 export function MissingResultNote({ schedule: { lastError, lastTaskId } }: { schedule: Schedule }) {
   const task = useWorkspace(({ tasks }) => tasks[lastTaskId ?? ""]);
-  return lastError ? <small className={css.why}>{explain(lastError)}</small> : <FailedRunBadge task={task} />;
+  return lastError ? <small className={css.reason}>{explain(lastError)}</small> : <FailedRunBadge task={task} />;
 }
 
 /** The last result of a schedule, or what it is doing now. */
@@ -118,14 +118,14 @@ function nextInWords(schedule: Schedule, task: Task | undefined): string {
     : t("Starting shortly", "Za okamžik se spustí");
 }
 
-interface LineProps {
+interface RowProps {
   schedule: Schedule;
   agent: Agent | undefined;
   onResume: () => void;
   onRemove: () => void;
 }
 
-function Line({ schedule, agent, onResume, onRemove }: LineProps) {
+function ScheduleRow({ schedule, agent, onResume, onRemove }: RowProps) {
   const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
   const { id, name, enabled, conversationId, lastError } = schedule;
   const title = useId();
@@ -178,8 +178,8 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
           <IconButton size="small" icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", name)} />
         </Menu>
       </div>
-      {lastError && <small className={css.why}>{explain(lastError)}</small>}
-      {schedule.scopeChanged && schedule.autoApprove && <small className={css.why}>{changedInWords()}</small>}
+      {lastError && <small className={css.reason}>{explain(lastError)}</small>}
+      {schedule.scopeChanged && schedule.autoApprove && <small className={css.reason}>{changedInWords()}</small>}
     </li>
   );
 }
@@ -212,11 +212,11 @@ function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent
 
 const soonest = (schedule: Schedule) => nextStart(schedule)?.getTime() ?? Infinity;
 
-function List() {
+function ScheduleList() {
   const schedules: Schedule[] = useWorkspace(({ settings }) => settings.filter(isSchedule));
   const agents = useWorkspace(({ agents }) => agents);
   const language = useLanguage();
-  const [asked, ask] = useState<{ about: "resume" | "remove"; schedule: Schedule }>();
+  const [dialog, setDialog] = useState<{ about: "resume" | "remove"; schedule: Schedule }>();
   useMinuteTick();
   useEffect(() => void localizePresets(schedules), [language]);
   const agentOf = ({ agentId }: Schedule) => agents.find(({ id }) => id === agentId);
@@ -248,24 +248,24 @@ function List() {
         {[...schedules]
           .sort((left, right) => soonest(left) - soonest(right) || left.name.localeCompare(right.name))
           .map((schedule) => (
-            <Line
+            <ScheduleRow
               key={schedule.id}
               schedule={schedule}
               agent={agentOf(schedule)}
-              onResume={() => ask({ about: "resume", schedule })}
-              onRemove={() => ask({ about: "remove", schedule })}
+              onResume={() => setDialog({ about: "resume", schedule })}
+              onRemove={() => setDialog({ about: "remove", schedule })}
             />
           ))}
       </ul>
-      {asked?.about === "resume" && (
-        <Resume schedule={asked.schedule} agent={agentOf(asked.schedule)} onClose={() => ask(undefined)} />
+      {dialog?.about === "resume" && (
+        <Resume schedule={dialog.schedule} agent={agentOf(dialog.schedule)} onClose={() => setDialog(undefined)} />
       )}
-      {asked?.about === "remove" && (
+      {dialog?.about === "remove" && (
         <RemoveDialog
-          name={asked.schedule.name}
+          name={dialog.schedule.name}
           lead={t("Its reports are kept in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
-          onRemove={() => deleteSchedule(asked.schedule.id)}
-          onClose={() => ask(undefined)}
+          onRemove={() => deleteSchedule(dialog.schedule.id)}
+          onClose={() => setDialog(undefined)}
         />
       )}
     </Page>
@@ -299,5 +299,9 @@ export default function Schedules({ rest: [id] }: ViewProps) {
     [id],
   );
   if (kind) return <Editor key={fresh.id} draftKey={`schedules/${id}`} schedule={fresh} />;
-  return known ? <Editor key={known.id} draftKey={known.id} schedule={known as unknown as Schedule} /> : <List />;
+  return known ? (
+    <Editor key={known.id} draftKey={known.id} schedule={known as unknown as Schedule} />
+  ) : (
+    <ScheduleList />
+  );
 }

@@ -86,9 +86,9 @@ export const workdays = [1, 2, 3, 4, 5];
 export const hourly = { watch: true, everyMinutes: 60, until: "18:00" };
 
 /** The values that determine the next start. Workflows have them, too. */
-type Plan = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
+type Timing = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
 
-const timesOf = ({ time, moreTimes }: Plan) => [...new Set([time, ...(moreTimes ?? [])])].sort();
+const timesOf = ({ time, moreTimes }: Timing) => [...new Set([time, ...(moreTimes ?? [])])].sort();
 
 const sameDays = (days: number[], others: number[]) =>
   days.length === others.length && others.every((day) => days.includes(day));
@@ -111,20 +111,20 @@ export function whenInWords(schedule: Schedule): string {
 const dateOf = (date: Date) =>
   [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
-const at = (day: Date, time: string) => {
+const dateAt = (day: Date, time: string) => {
   const [hours = 0, minutes = 0] = time.split(":").map(Number);
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
 };
 
 const daysAfter = (day: Date, count: number) => new Date(day.getFullYear(), day.getMonth(), day.getDate() + count);
 
-function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
-  const start = at(day, schedule.time);
+function nextWatch(schedule: Timing, day: Date, now: Date): Date | undefined {
+  const start = dateAt(day, schedule.time);
   const last = (schedule.lastRunAt ?? 0) * 1000;
   const interval = (schedule.everyMinutes ?? 60) * 60_000;
   const again = last - now.getTime() > interval ? 0 : last + interval; // 0: noted by a wrong clock
   const next = new Date(Math.max(start.getTime(), now.getTime(), again));
-  return next < at(day, schedule.until ?? "") ? next : undefined;
+  return next < dateAt(day, schedule.until ?? "") ? next : undefined;
 }
 
 /**
@@ -134,7 +134,7 @@ function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
 const isDone = (last: string | null | undefined, start: string, day: Date) =>
   Boolean(last) && start <= last! && last!.slice(0, 10) <= dateOf(daysAfter(day, 1));
 
-function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
+function nextTime(schedule: Timing, day: Date, now: Date): Date | undefined {
   const times = timesOf(schedule);
   const date = dateOf(day);
   const last = new Date((schedule.lastRunAt ?? 0) * 1000);
@@ -142,18 +142,18 @@ function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
     schedule.lastDate === date &&
     !schedule.lastSlot?.startsWith(date) &&
     dateOf(last) === date &&
-    last < at(day, times[0] ?? "");
+    last < dateAt(day, times[0] ?? "");
   if (times.length === 1 && isDone(schedule.lastDate, date, day) && !wasEarly) return undefined;
   const isFree = (time: string) => !isDone(schedule.lastSlot, `${date} ${time}`, day);
   // The latest missed time is caught up on.
-  const passed = times.filter((time) => at(day, time) <= now).pop();
+  const passed = times.filter((time) => dateAt(day, time) <= now).pop();
   if (passed && isFree(passed)) return now;
-  const coming = times.find((time) => at(day, time) > now && isFree(time));
-  return coming ? at(day, coming) : undefined;
+  const coming = times.find((time) => dateAt(day, time) > now && isFree(time));
+  return coming ? dateAt(day, coming) : undefined;
 }
 
 /** Returns the next start, `now` if that is immediately. Undefined if there is none. */
-export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
+export function nextStart(schedule: Timing, now = new Date()): Date | undefined {
   if (!schedule.enabled) return undefined;
   for (let ahead = 0; ahead < 14; ahead++) {
     const day = daysAfter(now, ahead);
@@ -164,9 +164,9 @@ export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
   return undefined;
 }
 
-const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
+const startsAtOnce = (schedule: Timing) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
 
-export const immediateStartInWords = (schedule: Plan) =>
+export const immediateStartInWords = (schedule: Timing) =>
   startsAtOnce(schedule) &&
   (schedule.watch
     ? t("It starts as soon as you save it.", "Spustí se hned po uložení.")

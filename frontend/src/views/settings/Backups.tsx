@@ -199,7 +199,7 @@ const intervals = [1, 6, 12, 24, 72, 168];
 const copies = [3, 7, 14, 30, 100];
 
 /** Returns the offered numbers and the current one, which an earlier version may have stored. */
-const numbers = (offered: number[], used: number, label: (value: number) => string) =>
+const numberOptions = (offered: number[], used: number, label: (value: number) => string) =>
   [...new Set([...offered, used])]
     .sort((left, right) => left - right)
     .map((value) => ({ value: String(value), label: label(value) }));
@@ -238,7 +238,7 @@ function AutomaticBackups({ answer, newest }: { answer: AsyncValue<Automation>; 
           <Select
             label={t("Interval", "Interval")}
             value={String(policy.intervalHours)}
-            options={numbers(intervals, policy.intervalHours, (hours) =>
+            options={numberOptions(intervals, policy.intervalHours, (hours) =>
               formatNumber(hours, { style: "unit", unit: "hour", unitDisplay: "long" }),
             )}
             onChange={(hours) => change({ intervalHours: Number(hours) })}
@@ -246,7 +246,7 @@ function AutomaticBackups({ answer, newest }: { answer: AsyncValue<Automation>; 
           <Select
             label={t("Copies to keep", "Kolik kopií ponechat")}
             value={String(policy.keep)}
-            options={numbers(copies, policy.keep, (keep) =>
+            options={numberOptions(copies, policy.keep, (keep) =>
               counted(keep, ["{0} copy", "{0} copies"], ["{0} kopie", "{0} kopie", "{0} kopií"]),
             )}
             onChange={(keep) => change({ keep: Number(keep) })}

@@ -40,7 +40,7 @@ export function SkillHolders({ holders, others, describeGrant, inProjects, noAge
   const [project, setProject] = useState("");
   const agent = others.find(({ id }) => id === chosen) ?? others[0];
   return (
-    <div className={css.given}>
+    <div className={css.holders}>
       {agent ? (
         <>
           <div className={css.choices}>

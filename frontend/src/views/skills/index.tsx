@@ -22,7 +22,7 @@ import { BuiltInSkillPage } from "./BuiltInSkill";
 import { UserSkill } from "./UserSkill";
 import { type BuiltInSkill, type Catalog, type Skill, isBinding, supportsSkills } from "./skills";
 import css from "./skills.module.css";
-import { byUse, detailOf, titleOf } from "./titles";
+import { compareBuiltInSkills, detailOf, titleOf } from "./titles";
 
 interface ListedSkill {
   /** Route: "tavrel" and the name, or "own" and the path of the text. */
@@ -60,7 +60,7 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
     ...catalog.claude.plugins.flatMap(({ name, enabled, skills }) =>
       skills.map((skill) => toListed(t("Plugin {0}", "Plugin {0}", name), skill, !enabled)),
     ),
-    ...builtIn.toSorted(byUse).map((skill) => ({
+    ...builtIn.toSorted(compareBuiltInSkills).map((skill) => ({
       route: ["tavrel", skill.name],
       group: t("From Tavrel", "Od Tavrelu"),
       title: titleOf(skill.name),

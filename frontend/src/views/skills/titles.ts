@@ -105,7 +105,7 @@ export const titleOf = (name: string): string => words()[name]?.[0] ?? name;
 export const detailOf = ({ name, description }: { name: string; description: string }): string =>
   words()[name]?.[1] ?? description;
 
-export function byUse(left: { name: string }, right: { name: string }): number {
+export function compareBuiltInSkills(left: { name: string }, right: { name: string }): number {
   const order = Object.keys(words());
   return order.indexOf(left.name) - order.indexOf(right.name);
 }

@@ -42,7 +42,7 @@ function Figure({ label, children, below }: { label: string; children: React.Rea
   );
 }
 
-function KeyFigures({ work: { totals, previous, savings } }: { work: Statistics }) {
+function KeyFigures({ statistics: { totals, previous, savings } }: { statistics: Statistics }) {
   return (
     <dl className={css.figures}>
       <Figure label={t("Runs", "Běhy")} below={<Change now={totals.runs} before={previous.runs} />}>
@@ -85,11 +85,11 @@ function Panel({ title, actions, children }: { title: string; actions?: React.Re
   );
 }
 
-function OverTime({ work }: { work: Statistics }) {
+function ActivityOverTime({ statistics }: { statistics: Statistics }) {
   const [what, setWhat] = useState<"runs" | "tokens">("runs");
   return (
     <Panel
-      title={work.days.length > 60 ? t("By week", "Podle týdnů") : t("By day", "Podle dnů")}
+      title={statistics.days.length > 60 ? t("By week", "Podle týdnů") : t("By day", "Podle dnů")}
       actions={
         <RadioGroup
           label={t("What is shown", "Co se zobrazuje")}
@@ -104,7 +104,7 @@ function OverTime({ work }: { work: Statistics }) {
     >
       <ColumnChart
         label={what === "runs" ? t("Runs", "Běhy") : t("Tokens", "Tokeny")}
-        columns={columnsOf(work.days, what)}
+        columns={columnsOf(statistics.days, what)}
         top={what === "runs" ? formatNumber : formatTokens}
         legend={what === "runs" ? { agent: t("Done", "Hotovo"), bad: t("Failed", "Nepovedlo se") } : {}}
       />
@@ -130,14 +130,14 @@ function TopList({ title, counts }: { title: string; counts: Count[] }) {
   );
 }
 
-function RunsByTime({ work }: { work: Statistics }) {
+function RunsByTime({ statistics }: { statistics: Statistics }) {
   return (
     <Panel title={t("When your agents work", "Kdy agenti pracují")}>
       <div className={css.when}>
         <ColumnChart
           small
           label={t("By weekday", "Podle dne v týdnu")}
-          columns={work.weekdays.map((runs, index) => ({
+          columns={statistics.weekdays.map((runs, index) => ({
             key: String(index),
             words: `${formatWeekday(index, "long")}: ${runsInWords(runs)}`,
             mark: formatWeekday(index, "short"),
@@ -147,7 +147,7 @@ function RunsByTime({ work }: { work: Statistics }) {
         <ColumnChart
           small
           label={t("By hour", "Podle hodin")}
-          columns={work.hours.map((runs, hour) => ({
+          columns={statistics.hours.map((runs, hour) => ({
             key: String(hour),
             words: `${formatHour(hour)}: ${runsInWords(runs)}`,
             mark: hour % 6 === 0 ? formatHour(hour) : undefined,
@@ -205,13 +205,13 @@ export default function StatisticsPage() {
   const [span, setSpan] = useState<Span>("30");
   const finishedCount = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   const {
-    value: work,
+    value: statistics,
     problem,
     reload,
   } = useAsync(() => call("stats_action", { days: Number(span) }), [span, finishedCount]);
   // Loaded separately, since it fails if a single run can't be read.
   const usage = useAsync(() => readUsage(Number(span)), [span, finishedCount]);
-  const isEmpty = work?.totals.runs === 0;
+  const isEmpty = statistics?.totals.runs === 0;
   return (
     <Page
       wide
@@ -227,7 +227,7 @@ export default function StatisticsPage() {
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!work && problem === undefined && <BusyIndicator label={t("Counting…", "Počítá se…")} />}
+      {!statistics && problem === undefined && <BusyIndicator label={t("Counting…", "Počítá se…")} />}
       {isEmpty && (
         <EmptyState
           title={t("Nothing finished in this period", "V tomto období nic nedokončeno")}
@@ -243,17 +243,17 @@ export default function StatisticsPage() {
           )}
         </EmptyState>
       )}
-      {work && !isEmpty && (
+      {statistics && !isEmpty && (
         <div className={css.parts}>
-          <KeyFigures work={work} />
-          <OverTime work={work} />
+          <KeyFigures statistics={statistics} />
+          <ActivityOverTime statistics={statistics} />
           <div className={css.pair}>
-            <TopList title={t("Agents", "Agenti")} counts={work.agents} />
-            <TopList title={t("Projects", "Projekty")} counts={work.projects} />
-            <TopList title={t("Models", "Modely")} counts={work.actualModels} />
-            <TopList title={t("Accounts", "Účty")} counts={work.accounts} />
+            <TopList title={t("Agents", "Agenti")} counts={statistics.agents} />
+            <TopList title={t("Projects", "Projekty")} counts={statistics.projects} />
+            <TopList title={t("Models", "Modely")} counts={statistics.actualModels} />
+            <TopList title={t("Accounts", "Účty")} counts={statistics.accounts} />
           </div>
-          <RunsByTime work={work} />
+          <RunsByTime statistics={statistics} />
           {usage.problem !== undefined ? (
             <Panel title={t("Usage", "Spotřeba")}>
               <Problem problem={usage.problem} onRetry={usage.reload} />
@@ -262,8 +262,8 @@ export default function StatisticsPage() {
             usage.value && <UsageTable usage={usage.value} />
           )}
           <div className={css.pair}>
-            <LongestRuns runs={work.longest} />
-            <Savings savings={work.savings} />
+            <LongestRuns runs={statistics.longest} />
+            <Savings savings={statistics.savings} />
           </div>
         </div>
       )}

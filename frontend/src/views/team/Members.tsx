@@ -36,7 +36,7 @@ function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
         accounts={accounts}
         chosen={team.routes[agent.id] ?? {}}
         automatic={{ label: t("Choose a model", "Vyberte model") }}
-        onChange={(route) => team.route(agent.id, route)}
+        onChange={(route) => team.setRoute(agent.id, route)}
       />
     </div>
   ));

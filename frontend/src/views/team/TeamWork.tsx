@@ -56,10 +56,10 @@ function MemberActivity({ task, name }: { task: TeamTask; name: string }) {
 }
 
 /** Reviews by the member's advisor, shown here because the user doesn't follow the member's own chat. */
-function Reviews({ of }: { of: TeamTask }) {
-  const reviews = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id));
+function Reviews({ task }: { task: TeamTask }) {
+  const reviews = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ reviewOf }) => reviewOf === task.id));
   const agents = useWorkspace(({ agents }) => agents);
-  const missing = reviews.length === 0 ? of.reviewId : undefined;
+  const missing = reviews.length === 0 ? task.reviewId : undefined;
   useEffect(() => {
     if (missing) loadRun(missing).catch(() => undefined); // the run was deleted
   }, [missing]);
@@ -89,7 +89,7 @@ function Result({ task }: { task: TeamTask }) {
     <div className={css.result}>
       {task.error && <Problem problem={failureMessage(task)} />}
       {text && task.teamStage !== "planning" && <Markdown text={text} />}
-      <Reviews of={task} />
+      <Reviews task={task} />
       <Button size="small" icon={ArrowUpRight} onPress={() => navigate("work", task.id)}>
         {t("Everything about this step", "Vše o tomto kroku")}
       </Button>
@@ -226,7 +226,7 @@ function TeamRunDetails({ run, whole }: { run: TeamRun; whole: boolean }) {
           ))}
           {comingWorkers(run).map(({ id, name }) => (
             <li key={`next-${id}`} data-coming>
-              <div className={css.coming}>
+              <div className={css.next}>
                 <Avatar face={agentOf(id)?.avatar} size={26} />
                 <strong>{name}</strong>
                 <small>{t("up next", "je na řadě")}</small>

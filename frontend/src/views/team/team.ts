@@ -94,15 +94,16 @@ export const useTeamsOf = (chat: string): TeamRun[] =>
   );
 
 /** Whether members can use the account. It has to support files, since they get those of the request. */
-const fits = (account: Account | undefined) =>
+const isTeamAccount = (account: Account | undefined) =>
   account?.status === "connected" && methodOf(account).files && account.execution !== "project-read";
 
 /** Whether the agent can join the lead's team. Without an account of its own, it uses the lead's. */
 export const canJoin = (agent: Agent, lead: Agent, accounts: readonly Account[]) =>
   agent.id !== lead.id &&
-  (!accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId)));
+  (!accounts.some(({ id }) => id === agent.accountId) ||
+    isTeamAccount(accounts.find(({ id }) => id === agent.accountId)));
 
-export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
+export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(isTeamAccount);
 
 /**
  * Returns an account and a model for each member that doesn't name both, null if the user has to choose. An empty model
@@ -114,14 +115,14 @@ export function routesOf(
   accounts: readonly Account[],
   chosen: Routes,
 ): Record<string, Required<ModelRoute> | null> {
-  const able = teamAccounts(accounts);
+  const suitable = teamAccounts(accounts);
   const routeOf = (agent: Agent): Required<ModelRoute> | null => {
     const own = accounts.find(({ id }) => id === agent.accountId);
-    const account = own ?? (able.length === 1 ? able[0] : undefined);
-    return chosen[agent.id] ?? (fits(account) ? { accountId: account!.id, model: "" } : null);
+    const account = own ?? (suitable.length === 1 ? suitable[0] : undefined);
+    return chosen[agent.id] ?? (isTeamAccount(account) ? { accountId: account!.id, model: "" } : null);
   };
   const isComplete = (agent: Agent) =>
-    Boolean(agent.model?.trim()) && fits(accounts.find(({ id }) => id === agent.accountId));
+    Boolean(agent.model?.trim()) && isTeamAccount(accounts.find(({ id }) => id === agent.accountId));
   const usesLeads = (agent: Agent) =>
     !accounts.some(({ id }) => id === agent.accountId) || agent.accountId === lead.accountId;
   const incomplete = [lead, ...workers.filter((agent) => !usesLeads(agent))].filter((agent) => !isComplete(agent));

@@ -22,10 +22,10 @@ export function turnsOf(tasks: readonly TeamTask[]): Turn[] {
   });
 }
 
-type Words = ReadonlyMap<string, string>;
+type TextsByAgent = ReadonlyMap<string, string>;
 
 /** Returns the lead's text for each worker, from a JSON list in its answer. */
-function readList(text: string, from: string, to: string, member: string): Words {
+function readList(text: string, from: string, to: string, member: string): TextsByAgent {
   try {
     const value = JSON.parse(text.slice(text.indexOf(from), text.lastIndexOf(to) + 1));
     return new Map((value.assignments ?? value).map((entry: Record<string, string>) => [entry.agentId, entry[member]]));

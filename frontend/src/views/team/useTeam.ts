@@ -44,8 +44,8 @@ const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
 
 /** Returns the state of a message to a team: its members, and the preview that the user has to confirm first. */
 export function useTeam(target: TeamTarget | undefined, draft: string) {
-  const [{ chosen }, keep] = useDraftOptions<{ chosen?: string[] }>(draft, "team", {});
-  const choose = (chosen?: string[]) => keep({ chosen });
+  const [{ chosen }, updateOptions] = useDraftOptions<{ chosen?: string[] }>(draft, "team", {});
+  const choose = (chosen?: string[]) => updateOptions({ chosen });
   const [routes, setRoutes] = useState<Routes>({});
   const [request, setRequest] = useState<TeamRequest>();
   const [scope, setScope] = useState<Scope>();
@@ -88,13 +88,13 @@ export function useTeam(target: TeamTarget | undefined, draft: string) {
     toggle: () => (close(), choose(on ? undefined : (target?.lead.juniors ?? []))),
     choose: (ids: string[]) => (close(), choose(ids)),
     routes,
-    route: (agent: string, { accountId = "", model = "" }: ModelRoute) => (
+    setRoute: (agent: string, { accountId = "", model = "" }: ModelRoute) => (
       close(),
       setRoutes(({ [agent]: before, ...all }) => (accountId ? { ...all, [agent]: { accountId, model } } : all))
     ),
     close,
     /** Shows what the team may do, for the user to confirm. */
-    ask: async (objective: string, attachments: string[]) => {
+    preview: async (objective: string, attachments: string[]) => {
       const { agents, accounts } = workspace.get();
       const { lead, projectId, chat = "" } = target!;
       // The agent's usual team can include agents that can't join now, and the user can't deselect these.

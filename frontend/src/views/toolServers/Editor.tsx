@@ -13,7 +13,7 @@ import {
   validateServer,
   parseCommand,
   parseVariables,
-  test,
+  testServer,
   formatCommand,
   formatVariables,
 } from "./servers";
@@ -59,7 +59,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
       onClose={onClose}
       footer={
         <>
-          <Button onPress={attempt(async () => setTested(await test(edited)))}>{t("Test", "Vyzkoušet")}</Button>
+          <Button onPress={attempt(async () => setTested(await testServer(edited)))}>{t("Test", "Vyzkoušet")}</Button>
           <Button
             tone="main"
             disabled={!name.trim() || !command.trim()}

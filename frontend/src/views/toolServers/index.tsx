@@ -12,7 +12,15 @@ import { Card, CardRow, Page, Section } from "../../components/Page";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import { Tools } from "./Tools";
-import { type TestResult, type ToolServer, removeServer, saveServer, serversIn, test, formatCommand } from "./servers";
+import {
+  type TestResult,
+  type ToolServer,
+  removeServer,
+  saveServer,
+  serversIn,
+  testServer,
+  formatCommand,
+} from "./servers";
 
 const newServer = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
 
@@ -87,7 +95,7 @@ export default function ToolServers() {
                   <Button
                     size="small"
                     icon={FlaskConical}
-                    onPress={async () => setTested({ name: server.name, result: await test(server) })}
+                    onPress={async () => setTested({ name: server.name, result: await testServer(server) })}
                   >
                     {t("Test", "Vyzkoušet")}
                   </Button>

@@ -58,7 +58,7 @@ export const saveServer = (server: ToolServer, before?: ToolServer) =>
 export const removeServer = (server: ToolServer) =>
   changeServers((servers) => servers.filter((one) => !isSame(one, server)));
 
-export const test = (server: ToolServer) => call("mcp_test", { server });
+export const testServer = (server: ToolServer) => call("mcp_test", { server });
 
 /** Parses a command line. Double and single quotes keep words together. */
 export function parseCommand(text: string): { command: string; args: string[] } {

@@ -39,7 +39,7 @@ function RunItem({ task, children }: { task: Task; children: (name: string) => R
     !working && formatAgo(task.finishedAt ?? task.createdAt),
   ];
   return (
-    <li className={css.piece}>
+    <li className={css.item}>
       <a href={linkTo("work", workPageId(task))}>
         <Face agent={agent} size={38} working={working} />
         <span>
@@ -66,9 +66,9 @@ function WaitingWorkflow({ run }: { run: WorkflowRun }) {
   const step = run.steps[run.step];
   const last = run.outputs.findLast(({ taskId }) => taskId);
   return (
-    <li className={css.piece}>
+    <li className={css.item}>
       <a href={linkTo("catalog", "workflows", run.workflowId)}>
-        <span className={css.sign}>
+        <span className={css.icon}>
           <Workflow aria-hidden />
         </span>
         <span>
@@ -77,7 +77,7 @@ function WaitingWorkflow({ run }: { run: WorkflowRun }) {
         </span>
       </a>
       {last?.taskId && (
-        <div className={css.judged} tabIndex={0}>
+        <div className={css.stepResult} tabIndex={0}>
           <StepResult forApproval task={last.taskId} />
         </div>
       )}
@@ -119,7 +119,7 @@ function ActiveRun({ task }: { task: Task }) {
   return (
     <RunItem task={task}>
       {(name) => (
-        <div className={css.doing}>
+        <div className={css.activity}>
           {task.status === "running" ? (
             <CurrentActivity entries={activity} name={name} writing={writing} />
           ) : (
@@ -141,7 +141,7 @@ function ActiveRun({ task }: { task: Task }) {
   );
 }
 
-function NoCurrentWork({ anything }: { anything: boolean }) {
+function NoCurrentWork({ hasRuns }: { hasRuns: boolean }) {
   return (
     <EmptyState
       title={t("All quiet", "Všude klid")}
@@ -150,7 +150,7 @@ function NoCurrentWork({ anything }: { anything: boolean }) {
           <Button tone="main" onPress={() => navigate("chat", "new")}>
             {t("Give an agent a task", "Zadat agentovi úkol")}
           </Button>
-          {anything && (
+          {hasRuns && (
             <span className={css.onlyNarrow}>
               <Button icon={History} onPress={() => navigate("work", "all")}>
                 {t("Finished work", "Hotová práce")}
@@ -176,10 +176,10 @@ export function CurrentWork() {
   );
   const steps = useWaitingWorkflows() as unknown as WorkflowRun[];
   const decisions = useWorkspace(({ tasks }) => waiting.map((id) => tasks[id]).filter((task) => task !== undefined));
-  const anything = useWorkspace(({ tasks }) => Object.keys(tasks).length > 0);
+  const hasRuns = useWorkspace(({ tasks }) => Object.keys(tasks).length > 0);
   const working = unfinishedRuns.filter(({ id }) => !waiting.includes(id));
   const about = useRunTitle();
-  if (decisions.length + steps.length + working.length === 0) return <NoCurrentWork anything={anything} />;
+  if (decisions.length + steps.length + working.length === 0) return <NoCurrentWork hasRuns={hasRuns} />;
   return (
     <div className={css.run}>
       <PaneHeader
@@ -189,10 +189,10 @@ export function CurrentWork() {
       />
       <div className={css.scroll}>
         <RunTitleContext value={about}>
-          <div className={css.goesOn}>
+          <div className={css.currentWork}>
             {decisions.length + steps.length > 0 && (
               <Section title={t("Waiting for you", "Čeká na vás")}>
-                <ul role="list" className={css.pieces}>
+                <ul role="list" className={css.items}>
                   {decisions.map((task) => (
                     <Decision key={task.id} task={task} />
                   ))}
@@ -204,7 +204,7 @@ export function CurrentWork() {
             )}
             {working.length > 0 && (
               <Section title={t("Working", "Pracuje se")}>
-                <ul role="list" className={css.pieces}>
+                <ul role="list" className={css.items}>
                   {working.map((task: TeamTask) =>
                     task.teamRunId ? (
                       <ActiveTeam key={task.teamRunId} task={task} />

@@ -123,7 +123,7 @@ const RunRow = memo(function RunRow({ task: listed, about, chosen }: { task: Tas
 /** List of the finished runs, with a link to the current work. */
 export function FinishedRuns({ chosen }: { chosen: string | undefined }) {
   const { filter, items, problem } = useFinishedRuns();
-  const isGrowing = useReloadWhileIndexing(finished);
+  const isIndexing = useReloadWhileIndexing(finished);
   const runTitle = useRunTitle();
   const [query, setQuery] = useState(filter.query);
   const waiting = useWaitingWorkCount();
@@ -148,7 +148,7 @@ export function FinishedRuns({ chosen }: { chosen: string | undefined }) {
           <Row
             chosen={chosen === undefined}
             leading={
-              <span className={css.sign}>
+              <span className={css.icon}>
                 <Inbox aria-hidden />
               </span>
             }
@@ -165,7 +165,7 @@ export function FinishedRuns({ chosen }: { chosen: string | undefined }) {
           all={t("Show all", "Zobrazit vše")}
           onAll={filtered ? () => (setQuery(""), finished.setFilter(everything)) : undefined}
         >
-          {isGrowing
+          {isIndexing
             ? t("Searching…", "Hledá se…")
             : filtered
               ? t("No matching finished work.", "Žádná hotová práce neodpovídá.")

@@ -246,7 +246,7 @@ export function Editor({ workflow, draftKey }: { workflow: Workflow; draftKey: s
             involvedAgents.map((agent) => <Rights key={agent.id} agent={agent} startsAutomatically />)}
         </Card>
         <ul className={scheduleCss.notes}>
-          <ImmediateStartNote plan={{ ...schedule, lastDate: workflow.lastDate, lastSlot: workflow.lastSlot }} />
+          <ImmediateStartNote timing={{ ...schedule, lastDate: workflow.lastDate, lastSlot: workflow.lastSlot }} />
         </ul>
       </Section>
       <footer className={scheduleCss.foot}>{actions}</footer>

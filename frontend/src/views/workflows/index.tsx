@@ -112,7 +112,7 @@ function Tile({ workflow, onStart, onRemove }: TileProps) {
   );
 }
 
-function List() {
+function WorkflowList() {
   const workflows: Workflow[] = useWorkspace(({ settings }) => settings.filter(isWorkflow));
   const [starting, setStarting] = useState<Workflow>();
   const [removing, setRemoving] = useState<Workflow>();
@@ -189,7 +189,7 @@ export default function Workflows({ rest: [id, what] }: ViewProps) {
     [id, what],
   );
   if (id === "new") return <Editor key={what ?? "new"} draftKey={`workflows/${what ?? "new"}`} workflow={fresh} />;
-  if (!known) return <List />;
+  if (!known) return <WorkflowList />;
   return what === "edit" ? (
     <Editor key={known.id} draftKey={known.id} workflow={known} />
   ) : (

@@ -155,7 +155,7 @@ function SimilarPostNotice({
 }: Pick<Props, "onChange"> & { similar: SimilarPost; channel: Channel }) {
   const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
   return (
-    <p className={css.trouble}>
+    <p className={css.problem}>
       {similarPostQuestion(similar, publishTimeOf(similar, channel))}{" "}
       {other && !["sending", "sent"].includes(other.status) && (
         <a
@@ -179,7 +179,7 @@ interface Props {
 }
 
 /** A post that waits for the user's approval. */
-export function Card({ post, channel, approvalProblem, onChange }: Props) {
+export function PostCard({ post, channel, approvalProblem, onChange }: Props) {
   const card = useRef<HTMLElement>(null);
   const answers = useRef<HTMLElement>(null);
   const clickGuard = useClickGuard(answers);
@@ -228,7 +228,7 @@ export function Card({ post, channel, approvalProblem, onChange }: Props) {
       {problems.map(
         (problem, index) =>
           problem && (
-            <p key={index} className={css.trouble}>
+            <p key={index} className={css.problem}>
               {problem === blocker ? (
                 <a href={linkTo("promotion", "channels")}>{problem}</a>
               ) : (
