@@ -42,8 +42,8 @@ function useExisting(
 }
 
 /**
- * The connected channels and the services that could be connected. `#/promotion/channels/METHOD` connects a new channel,
- * `…/METHOD/CHANNEL` connects one again.
+ * The connected channels and the services that could be connected. `#/promotion/channels/METHOD` connects a new
+ * channel, `…/METHOD/CHANNEL` connects one again.
  */
 export default function Channels({ rest: [methodId, id] }: ViewProps) {
   useMinuteTick();

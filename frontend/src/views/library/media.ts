@@ -186,7 +186,9 @@ export interface Library {
 
 const none: Job[] = [];
 
-/** Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `reloadKey` changes. */
+/**
+ * Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `reloadKey` changes.
+ */
 export function useLibrary(projectId: string, reloadKey?: unknown): Library {
   const copies = useAsync(
     async () => (projectId ? latestFirst(await mediaAction<LibraryCopy[]>("list", { projectId })) : []),
