@@ -3,29 +3,29 @@ import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { type Plugin, type Rolldown, build } from "vite";
 import messages from "./src/phone/messages.json" with { type: "json" };
-import { explained, failureFiles, readFailures, readTexts, textFiles, translated } from "./vite.texts.ts";
+import { failureLanguages, failureFiles, readFailures, readTexts, textFiles, textLanguages } from "./vite.texts.ts";
 
 // Builds the page for phones: a single file, which the program and a relay serve unchanged.
 
 const source = (name: string) => fileURLToPath(new URL(`src/${name}`, import.meta.url));
 
-const wordsPlace = "__WORDS__";
+const textsPlaceholder = "__WORDS__";
 
 /**
  * Embeds all languages in the page. Their texts are inserted after bundling, when it is known which ones the page uses.
  */
-const words: Plugin = {
+const embeddedLanguages: Plugin = {
   name: "words",
   resolveId: (id) => (id === "languages" ? "\0languages" : undefined),
   load(id) {
     if (id !== "\0languages") return;
-    return `const { languages, translated, rows, failures } = JSON.parse(${wordsPlace});
+    return `const { languages, translated, rows, failures } = JSON.parse(${textsPlaceholder});
       const column = (rows, at) =>
         Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[at]]));
-      const bring = (code, at) => async () => ({
+      const loader = (code, at) => async () => ({
         default: { texts: column(rows, translated.indexOf(code)), failures: column(failures, at) },
       });
-      export const texts = Object.fromEntries(languages.map((code, at) => [code, bring(code, at)]));`;
+      export const texts = Object.fromEntries(languages.map((code, at) => [code, loader(code, at)]));`;
   },
 };
 
@@ -33,7 +33,7 @@ const words: Plugin = {
  * Returns the back end's messages that can reach phones, with their translations. The thousand messages for the window
  * would double the size of the page. Problems of posts are included, since they are shown wherever a post is approved.
  */
-function failuresOf() {
+function phoneFailures() {
   const own = { ...readFailures(source("views/posts/failures.json")), ...readFailures(source("phone/failures.json")) };
   const known = { ...Object.assign({}, ...failureFiles().map(readFailures)), ...own } as typeof own;
   const wordsFor = (sentence: string): string[] => {
@@ -44,15 +44,15 @@ function failuresOf() {
   return Object.fromEntries([...Object.keys(own), ...messages].map((sentence) => [sentence, wordsFor(sentence)]));
 }
 
-function wordsOf(code: string): string {
-  const isSaid = (english: string) => ['"', "'", "`"].some((quote) => code.includes(quote + english + quote));
+function textsUsedIn(code: string): string {
+  const isUsed = (english: string) => ['"', "'", "`"].some((quote) => code.includes(quote + english + quote));
   const known = Object.entries(Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>);
-  const rows = known.filter(([english]) => isSaid(english) || isSaid(JSON.stringify(english).slice(1, -1)));
+  const rows = known.filter(([english]) => isUsed(english) || isUsed(JSON.stringify(english).slice(1, -1)));
   return JSON.stringify({
-    languages: explained,
-    translated,
+    languages: failureLanguages,
+    translated: textLanguages,
     rows: Object.fromEntries(rows),
-    failures: failuresOf(),
+    failures: phoneFailures(),
   });
 }
 
@@ -79,7 +79,7 @@ const fonts: Plugin = {
  * Escapes character sequences that would end the script, or change the hash by which the Content-Security-Policy knows
  * it.
  */
-const harmless = (code: string) => code.replace(/<(?=\/?script|!--)/gi, "\\x3c");
+const escapeScript = (code: string) => code.replace(/<(?=\/?script|!--)/gi, "\\x3c");
 
 /**
  * Returns a signed hash of the page, by which a relay recognizes genuine pages. Releases are signed with the key in the
@@ -95,7 +95,7 @@ function signatures(page: string): string {
 }
 
 /** Replaces React with Preact, since React would be nearly half of the page. */
-const small = {
+const preactAliases = {
   "react-dom/client": "preact/compat/client",
   "react-dom": "preact/compat",
   "react/jsx-runtime": "preact/jsx-runtime",
@@ -108,8 +108,8 @@ async function buildPhone(): Promise<(ending: string) => string> {
     configFile: false,
     logLevel: "error",
     publicDir: false,
-    plugins: [words, fonts],
-    resolve: { alias: small },
+    plugins: [embeddedLanguages, fonts],
+    resolve: { alias: preactAliases },
     oxc: { jsx: { development: false } }, // also when a test builds it
     build: {
       write: false,
@@ -130,10 +130,10 @@ async function buildPhone(): Promise<(ending: string) => string> {
 /** Returns the complete page as phones receive it. */
 function makePage(text: (ending: string) => string): string {
   const code = text(".js");
-  const script = code.replace(wordsPlace, () => JSON.stringify(wordsOf(code)));
+  const script = code.replace(textsPlaceholder, () => JSON.stringify(textsUsedIn(code)));
   return readFileSync(source("phone/page.html"), "utf8")
     .replace("<!--style-->", () => `<style>${text(".css")}</style>`)
-    .replace("<!--script-->", () => `<script>${harmless(script)}</script>`);
+    .replace("<!--script-->", () => `<script>${escapeScript(script)}</script>`);
 }
 
 export const phonePage: Plugin = {

@@ -5,10 +5,10 @@ import type { Plugin } from "vite";
 import languages from "./src/texts/languages.json" with { type: "json" };
 
 /** The languages of a row in a `failures.json`, in this order. */
-export const explained = Object.keys(languages);
+export const failureLanguages = Object.keys(languages);
 
 /** The languages of a row in a `texts.json`, in this order. English and Czech are in the code. */
-export const translated = explained.filter((language) => language !== "en" && language !== "cs");
+export const textLanguages = failureLanguages.filter((language) => language !== "en" && language !== "cs");
 
 const source = fileURLToPath(new URL("src", import.meta.url));
 
@@ -54,13 +54,13 @@ function guide(language: string) {
 }
 
 function texts(language: string) {
-  const column = translated.indexOf(language);
+  const column = textLanguages.indexOf(language);
   const rows = Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>;
   return column < 0 ? {} : Object.fromEntries(Object.entries(rows).map(([text, row]) => [text, row[column]]));
 }
 
 function failures(language: string) {
-  const column = explained.indexOf(language);
+  const column = failureLanguages.indexOf(language);
   const rows = Object.assign({}, ...failureFiles().map(readFailures)) as Failures;
   const wordsOf = (row: string | string[] | undefined): string | undefined =>
     typeof row === "string" ? wordsOf(rows[row]) : row?.[column];
@@ -68,7 +68,7 @@ function failures(language: string) {
 }
 
 const loaders = (kind: string) =>
-  `{${explained.map((language) => `${language}: () => import("${kind}:${language}")`).join()}}`;
+  `{${failureLanguages.map((language) => `${language}: () => import("${kind}:${language}")`).join()}}`;
 
 /**
  * Provides one module for each language: `texts:de` with the texts of the interface and the back end's messages, and
@@ -82,7 +82,7 @@ export const languageModules: Plugin = {
     const [, kind, language] = /^\0(texts|guide):(\w\w)$/.exec(id) ?? [];
     if (!kind || !language) return;
     if (kind === "texts") [...textFiles(), ...failureFiles()].forEach((file) => this.addWatchFile(file));
-    const brought = kind === "guide" ? guide(language) : { texts: texts(language), failures: failures(language) };
-    return `export default ${JSON.stringify(brought)}`;
+    const content = kind === "guide" ? guide(language) : { texts: texts(language), failures: failures(language) };
+    return `export default ${JSON.stringify(content)}`;
   },
 };

@@ -1,16 +1,16 @@
 import { expect, test } from "vitest";
-import { explained, failureFiles, readFailures } from "../vite.texts";
+import { failureLanguages, failureFiles, readFailures } from "../vite.texts";
 import { readAllTexts, readMessages } from "./backEndMessages";
 
 const files = failureFiles().map((file) => ({ file: file.replace(/.*\/src\//, "src/"), rows: readFailures(file) }));
 const rows = Object.assign({}, ...files.map(({ rows }) => rows)) as ReturnType<typeof readFailures>;
 const sentences = [...readMessages()];
-const holes = (text: string) => [...new Set(text.match(/\{\d\}/g))].sort().join();
+const placeholders = (text: string) => [...new Set(text.match(/\{\d\}/g))].sort().join();
 
 test("every error message of the back end is translated into all languages", () => {
   expect(sentences.length).toBeGreaterThan(300);
   const missing = sentences.filter(([sentence]) => !Object.hasOwn(rows, sentence));
-  const languages = `["${explained.join('", "')}"]`;
+  const languages = `["${failureLanguages.join('", "')}"]`;
   const help = `Add each as a line to the failures.json beside the view that shows it, such as src/views/chat/failures.json: "sentence": ${languages}, or "sentence": "another one with the same words"`;
   expect(
     missing.map(([sentence, place]) => `${place}: ${JSON.stringify(sentence)}`),
@@ -25,8 +25,8 @@ test("every message is translated once, with the same placeholders in all langua
       const isWhole =
         typeof words === "string"
           ? Array.isArray(rows[words])
-          : words.length === explained.length &&
-            words.every((text) => text && holes(text) === holes(words[0]!)) &&
+          : words.length === failureLanguages.length &&
+            words.every((text) => text && placeholders(text) === placeholders(words[0]!)) &&
             [...words[0]!.matchAll(/\{(\d)\}/g)].every(([, hole]) => Number(hole) + 1 < sentence.split("{}").length);
       return twice || !isWhole ? `${file}: ${sentence}` : [];
     }),

@@ -11,22 +11,22 @@ import { loadGuide, parseStep, searchGuide } from "../src/views/help/guide";
 
 // Users who follow a guide look for its words in the window, so these have to be the same.
 
-const itself = join("views", "help", "guide.ts");
-const said = /\b(?:t\(|counted\([^[]*\[\s*"(?:[^"\\]|\\.)*",)\s*("(?:[^"\\]|\\.)*")(?:,\s*("(?:[^"\\]|\\.)*"))?/g;
+const guideFile = join("views", "help", "guide.ts");
+const textCalls = /\b(?:t\(|counted\([^[]*\[\s*"(?:[^"\\]|\\.)*",)\s*("(?:[^"\\]|\\.)*")(?:,\s*("(?:[^"\\]|\\.)*"))?/g;
 /** English and Czech versions of all texts in the pages. */
-const spoken = new Map<string, string>();
+const pageTexts = new Map<string, string>();
 for (const path of readdirSync("src", { recursive: true, encoding: "utf8" })) {
-  if (!/\.tsx?$/.test(path) || path.includes(".test.") || path === itself) continue;
-  for (const [, english, czech] of readFileSync(join("src", path), "utf8").matchAll(said))
-    spoken.set(JSON.parse(english!), czech ? JSON.parse(czech) : "");
+  if (!/\.tsx?$/.test(path) || path.includes(".test.") || path === guideFile) continue;
+  for (const [, english, czech] of readFileSync(join("src", path), "utf8").matchAll(textCalls))
+    pageTexts.set(JSON.parse(english!), czech ? JSON.parse(czech) : "");
 }
 
 test("the help guide names buttons and pages like the pages do", () => {
-  const named = [...readFileSync(join("src", itself), "utf8").matchAll(said)].map(([, english]) =>
+  const named = [...readFileSync(join("src", guideFile), "utf8").matchAll(textCalls)].map(([, english]) =>
     JSON.parse(english!),
   );
   expect(named.length).toBeGreaterThan(80);
-  expect(named.filter((text) => !spoken.has(text))).toEqual([]);
+  expect(named.filter((text) => !pageTexts.has(text))).toEqual([]);
 });
 
 const quoted = /[“„«‘]([^“”„«»‘’]+)[”“»’]/g;
@@ -37,7 +37,7 @@ test.each(Object.keys(languages) as Language[])(
   "every page and quoted text in the help guide exists: %s",
   async (language) => {
     await setLanguage(language);
-    const words = new Set([...spoken].map(([english, czech]) => t(english, czech)));
+    const words = new Set([...pageTexts].map(([english, czech]) => t(english, czech)));
     const missing: string[] = [];
     for (const [id, { s, n = "" }] of Object.entries((await loadGuide(language)).a)) {
       for (const { text, href } of [...s, n].flatMap(parseStep)) {

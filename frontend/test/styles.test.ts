@@ -6,10 +6,10 @@ import { expect, test } from "vitest";
 test("styles use no selectors and units that the window's WebKit handles wrongly", () => {
   const sheets = readdirSync("src", { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith(".css"));
   expect(sheets.length).toBeGreaterThan(50);
-  const unnoticed = [
+  const mishandled = [
     /:has\([^{,]*:empty/, // use `:has(.part > *)` instead
     /@container[^{]*\dpx/, // wrong with large fonts: use rem
   ];
   const code = (path: string) => readFileSync(join("src", path), "utf8").replace(/\/\*[^]*?\*\//g, "");
-  expect(sheets.filter((path) => unnoticed.some((style) => style.test(code(path))))).toEqual([]);
+  expect(sheets.filter((path) => mishandled.some((style) => style.test(code(path))))).toEqual([]);
 });

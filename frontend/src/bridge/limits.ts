@@ -28,14 +28,16 @@ interface Observation extends Setting {
   loginExpiresAt?: number | null;
 }
 
-const connection = ["method", "profile", "executable"] as const;
+const connectionSettings = ["method", "profile", "executable"] as const;
 
 /** Returns the account's row of this kind, undefined if the connection settings have changed since it was written. */
 function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: Account): Row | undefined {
   const row = settings.find(({ id }) => id === `${kind}:${account.id}`);
   const then = row?.configuration as Record<string, unknown> | undefined;
   const now = account as unknown as Record<string, unknown>;
-  return then && connection.every((name) => (then[name] ?? null) === (now[name] ?? null)) ? (row as Row) : undefined;
+  return then && connectionSettings.every((name) => (then[name] ?? null) === (now[name] ?? null))
+    ? (row as Row)
+    : undefined;
 }
 
 export const useObservation = (account: Account) =>

@@ -50,13 +50,12 @@ export function withSeenAnswer({ since, looked, runs }: SeenState, chat: string,
  * Returns a state in which everything before this moment is seen. Excludes the current second, since times are whole
  * seconds and another answer can end within it.
  */
-const everything = (): SeenState => ({ since: Math.floor(Date.now() / 1000) - 1, looked: {} });
+const allSeen = (): SeenState => ({ since: Math.floor(Date.now() / 1000) - 1, looked: {} });
 
 export function useSeenState(): SeenState | undefined {
   const seenState = useStoredValue("conversations");
   useEffect(() => {
-    if (!interfaceState.get().conversations)
-      changeStoredValue("conversations", (seenState) => seenState ?? everything());
+    if (!interfaceState.get().conversations) changeStoredValue("conversations", (seenState) => seenState ?? allSeen());
   }, []);
   return seenState;
 }
@@ -68,12 +67,12 @@ export function useMarkAsSeen(chat: string) {
   const hasUnread = isUnread(seenState, chat, answer);
   useEffect(() => {
     if (!hasUnread || !answer) return;
-    const look = () =>
+    const markAsSeen = () =>
       document.hasFocus() &&
-      changeStoredValue("conversations", (seenState) => withSeenAnswer(seenState ?? everything(), chat, answer));
-    look();
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
+      changeStoredValue("conversations", (seenState) => withSeenAnswer(seenState ?? allSeen(), chat, answer));
+    markAsSeen();
+    window.addEventListener("focus", markAsSeen);
+    return () => window.removeEventListener("focus", markAsSeen);
   }, [chat, hasUnread, answer]);
 }
 

@@ -35,15 +35,15 @@ export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
 export function handlePastedFiles(): () => void {
   const paste = (event: ClipboardEvent) => {
     const data = event.clipboardData!;
-    const shell = window.webkit?.messageHandlers?.paste;
-    if (!shell || !data.types.includes("text/uri-list") || data.getData("text/uri-list")) return;
+    const pasteHandler = window.webkit?.messageHandlers?.paste;
+    if (!pasteHandler || !data.types.includes("text/uri-list") || data.getData("text/uri-list")) return;
     const target = event.target as Element;
     // Text fields that don't write a message receive the paths as text, such as the one for a project's folder.
     if (target.matches("input, textarea") && !target.closest("[data-writes]")) return;
     event.preventDefault();
     event.stopPropagation();
     const { x, y, width, height } = target.getBoundingClientRect();
-    shell.postMessage({ x: x + width / 2, y: y + height / 2 });
+    pasteHandler.postMessage({ x: x + width / 2, y: y + height / 2 });
   };
   document.addEventListener("paste", paste, true);
   return () => document.removeEventListener("paste", paste, true);

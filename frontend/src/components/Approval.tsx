@@ -26,7 +26,7 @@ const maxSpokenLength = 300;
 export function SentTextDetails({ label, children }: { label?: string; children: () => ReactNode }) {
   const [open, setOpen] = useState(false);
   return (
-    <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
+    <details className={css.sentText} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>{label ?? t("See exactly what is sent", "Co přesně se odešle")}</summary>
       {open && children()}
     </details>
@@ -128,7 +128,7 @@ function ToolQuestion({ task, request, name: fullName }: { task: RequestingRun; 
     >
       {target && <p>{markInvisibleInLine(target)}</p>}
       {agentDescription && (
-        <p className={css.said}>
+        <p className={css.agentDescription}>
           {t("{0} says: “{1}”", "{0} říká: „{1}“", name, markInvisibleInLine(agentDescription))}
         </p>
       )}

@@ -115,7 +115,7 @@ export function Composer({
           {isListening ? (
             <DictationLevel recordingLevels={dictation.recordingLevels} />
           ) : dictation.isSilent ? (
-            <Status className={css.nothing}>
+            <Status className={css.silence}>
               {t("I heard nothing. Is the right microphone on?", "Nic nebylo slyšet. Je zapnutý správný mikrofon?")}
             </Status>
           ) : (

@@ -11,7 +11,7 @@ import { markInvisibleInLine, markInvisible } from "./invisibleCharacters";
 const firstFiles = 1000;
 const firstLines = 400;
 
-const changes: Record<FileDiff["change"], () => string | undefined> = {
+const changeLabels: Record<FileDiff["change"], () => string | undefined> = {
   changed: () => undefined,
   added: () => t("new file", "nový soubor"),
   removed: () => t("deleted", "smazaný"),
@@ -69,7 +69,7 @@ interface FileProps {
 const FileChanges = memo(function FileChanges({ file, open, whole, folder }: FileProps) {
   const [all, setAll] = useState(whole);
   const lines = all ? file.lines : file.lines.slice(0, firstLines);
-  const change = changes[file.change]();
+  const change = changeLabels[file.change]();
   const highlight = useLineHighlighter(open, file.path);
   const name = markInvisibleInLine(file.from ? `${file.from} → ${file.path}` : file.path);
   return (
@@ -123,7 +123,7 @@ function copyLines(event: ClipboardEvent<HTMLElement>) {
   const selection = getSelection()!;
   if (selection.isCollapsed) return;
   const selected = selection.getRangeAt(0).cloneContents();
-  for (const aside of selected.querySelectorAll("td:not([data-line]), .only-spoken")) aside.remove();
+  for (const hidden of selected.querySelectorAll("td:not([data-line]), .only-spoken")) hidden.remove();
   const lines = [...selected.querySelectorAll("tr")].map(({ textContent }) => textContent);
   event.clipboardData.setData("text/plain", lines.length > 0 ? lines.join("\n") : selected.textContent);
   event.preventDefault();

@@ -30,7 +30,7 @@ export function EmptyState({ title, picture, children, action }: Props) {
 /** The two lines of the app's symbol, drawn large. They come from both sides and meet above the following content. */
 export function BrandLines() {
   return (
-    <svg className={css.strands} viewBox="0 0 480 120" aria-hidden="true">
+    <svg className={css.brandLines} viewBox="0 0 480 120" aria-hidden="true">
       <path data-you d="M0 14H190a42 42 0 0 1 42 42v56" />
       <path data-agent d="M480 14H290a42 42 0 0 0-42 42v26" />
       <path data-agent d="M248 108v.01" />

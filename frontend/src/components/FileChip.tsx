@@ -59,11 +59,11 @@ interface Props {
 
 export function FileChip({ path, picture, size, folder, isDeleted, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
-  const [unseen, setUnseen] = useState<string>(); // few browsers can show HEIC photos
+  const [failedPicture, setFailedPicture] = useState<string>(); // few browsers can show HEIC photos
   const words = (
     <>
-      {picture && picture !== unseen ? (
-        <img src={picture} alt="" onError={() => setUnseen(picture)} />
+      {picture && picture !== failedPicture ? (
+        <img src={picture} alt="" onError={() => setFailedPicture(picture)} />
       ) : (
         <FileIcon name={name} folder={folder} />
       )}

@@ -8,10 +8,10 @@ interface Props {
 
 /** Renders TeX as MathML, which the web view draws and reads aloud. */
 export default function Formula({ tex, display }: Props) {
-  const place = useRef<HTMLSpanElement>(null);
+  const container = useRef<HTMLSpanElement>(null);
   useLayoutEffect(
-    () => temml.render(tex, place.current!, { displayMode: display, annotate: true, throwOnError: false }),
+    () => temml.render(tex, container.current!, { displayMode: display, annotate: true, throwOnError: false }),
     [tex, display],
   );
-  return <span ref={place} />;
+  return <span ref={container} />;
 }

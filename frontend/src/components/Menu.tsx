@@ -81,7 +81,7 @@ export function MenuPopover({ anchor, items, placement, onClose }: MenuPopoverPr
               onClick={() => (onClose(), run(item))}
             >
               {item.checked ? <Check aria-hidden /> : (item.picture ?? (item.icon && <item.icon aria-hidden />))}
-              <Words label={item.label} hint={item.hint} />
+              <LabelWithHint label={item.label} hint={item.hint} />
               {item.count ? <Badge tone="agent">{formatNumber(item.count)}</Badge> : null}
               {item.shortcut && <Keys shortcut={item.shortcut} />}
             </button>
@@ -92,7 +92,7 @@ export function MenuPopover({ anchor, items, placement, onClose }: MenuPopoverPr
   );
 }
 
-function Words({ label, hint }: { label: string; hint?: string }) {
+function LabelWithHint({ label, hint }: { label: string; hint?: string }) {
   return (
     <span className={css.words}>
       {label}
@@ -225,7 +225,7 @@ export function Select<Value extends string>({
                     onClick={() => choose(option)}
                   >
                     {option.picture}
-                    <Words label={option.label} hint={option.hint} />
+                    <LabelWithHint label={option.label} hint={option.hint} />
                     {option.value === value && <Check aria-hidden />}
                   </button>
                 </Fragment>

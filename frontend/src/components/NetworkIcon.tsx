@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import css from "./NetworkIcon.module.css";
 
 /** Line drawings in the style of the other icons, 24 × 24. */
-const signs: Record<string, ReactNode> = {
+const networkIcons: Record<string, ReactNode> = {
   discord: (
     <>
       <path d="M8 6.5c2.6-.8 5.4-.8 8 0l1-1.7c1.8.4 3 1 4 1.7 1.4 3.3 2 6.4 1.7 9.8-1.4 1.2-2.9 2-4.7 2.500l-1.3-2.100c-3.1 1-6.3 1-9.4 0L6 18.800c-1.8-.5-3.3-1.3-4.7-2.500C1 12.9 1.6 9.8 3 6.500c1-.7 2.2-1.3 4-1.700z" />
@@ -59,9 +59,9 @@ const mailIcon = (
 /** Icon of a network or service. Its name has to be shown beside it. */
 export function NetworkIcon({ name, framed }: { name: string; framed?: boolean }) {
   return (
-    <span className={css.sign} data-framed={framed || undefined} aria-hidden>
+    <span className={css.icon} data-framed={framed || undefined} aria-hidden>
       <svg viewBox="0 0 24 24" fill="none" stroke="currentColor">
-        {signs[name] ?? mailIcon}
+        {networkIcons[name] ?? mailIcon}
       </svg>
     </span>
   );

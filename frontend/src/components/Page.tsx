@@ -91,8 +91,8 @@ export function CardRow({
 }
 
 /** After a form was submitted, focuses the rejected field if there is only one. */
-function focusRejectedField(refusal: HTMLElement) {
-  const form = refusal.closest("form");
+function focusRejectedField(message: HTMLElement) {
+  const form = message.closest("form");
   if (!form?.contains(document.activeElement) || !document.activeElement!.matches("button")) return;
   const fields = form.querySelectorAll<HTMLElement>("textarea, input:not([type=checkbox], [type=radio])");
   if (fields.length === 1) fields[0]!.focus();

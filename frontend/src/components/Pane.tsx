@@ -31,7 +31,7 @@ export function ListPane({ label, head, above, below, children }: ListPaneProps)
 /** Placeholder for a list without results, with a button that shows all items. */
 export function NoResults({ children, all, onAll }: { children: ReactNode; all: string; onAll?: () => unknown }) {
   return (
-    <div className={css.nothing}>
+    <div className={css.noResults}>
       <p>{children}</p>
       {onAll && (
         <Button size="small" onPress={onAll}>
@@ -56,7 +56,7 @@ export function FilterButton({ active, children }: { active: boolean; children: 
         onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
       />
       {anchor && (
-        <Popover form={label} anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
+        <Popover formLabel={label} anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
           {children}
         </Popover>
       )}

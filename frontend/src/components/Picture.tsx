@@ -49,7 +49,7 @@ export function Picture({ name, load, loadFullSize, onShow, id, fallback }: Prop
             )
           }
         >
-          <img className={css.whole} src={fullSize.value ?? value} alt={name} />
+          <img className={css.fullSize} src={fullSize.value ?? value} alt={name} />
         </Dialog>
       )}
     </>

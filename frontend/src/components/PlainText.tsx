@@ -49,7 +49,7 @@ export function ScrollableText({ children }: { children: ReactNode }) {
     return () => watch.disconnect();
   }, []);
   return (
-    <div className={css.low}>
+    <div className={css.scrollable}>
       <div ref={box} tabIndex={0} onScroll={checkOverflow}>
         <div>{children}</div>
       </div>

@@ -9,12 +9,12 @@ interface Props {
   /** Makes it at least as wide as `anchor`. */
   fitWidth?: boolean;
   /** Label of a small form, whose fields are arranged below each other. */
-  form?: string;
+  formLabel?: string;
   children: ReactNode;
 }
 
 /** Box beside the element that opened it. Closes on Escape or a click outside, and returns the focus. */
-export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth, form, children }: Props) {
+export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth, formLabel, children }: Props) {
   const surface = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
@@ -78,8 +78,8 @@ export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth,
       className={css.popover}
       style={floatingStyles}
     >
-      {form ? (
-        <div role="dialog" aria-label={form} className={css.form}>
+      {formLabel ? (
+        <div role="dialog" aria-label={formLabel} className={css.form}>
           {children}
         </div>
       ) : (

@@ -22,17 +22,17 @@ addEventListener("click", () => (scrolledAt = -Infinity)); // what moves now is 
  * what was there before. Spread the returned props on the element that contains the buttons.
  */
 export function useClickGuard(ref: RefObject<HTMLElement | null>) {
-  const position = useRef({ x: Infinity, y: Infinity, moved: 0, appeared: 0 });
+  const position = useRef({ x: Infinity, y: Infinity, movedAt: 0, appearedAt: 0 });
   const [settled, setSettled] = useState(false);
   const checkStability = () => {
     const { x, y } = ref.current!.getBoundingClientRect();
     const now = performance.now();
     const before = position.current;
     if (Math.abs(x - before.x) + Math.abs(y - before.y) > maxShift) {
-      const byHand = before.appeared > 0 && isScrolling();
-      position.current = { x, y, moved: byHand ? before.moved : now, appeared: before.appeared || now };
+      const byUser = before.appearedAt > 0 && isScrolling();
+      position.current = { x, y, movedAt: byUser ? before.movedAt : now, appearedAt: before.appearedAt || now };
     }
-    return now - position.current.moved >= guardTime;
+    return now - position.current.movedAt >= guardTime;
   };
   useLayoutEffect(() => {
     const timer = setInterval(() => setSettled(checkStability()), guardTime / 5);
@@ -46,7 +46,7 @@ export function useClickGuard(ref: RefObject<HTMLElement | null>) {
     onClickCapture: (event: React.MouseEvent) => {
       // The keyboard always acts on the focused button, even if that has moved.
       const byKeyboard = event.detail === 0;
-      if (byKeyboard ? performance.now() - position.current.appeared >= guardTime : checkStability()) return;
+      if (byKeyboard ? performance.now() - position.current.appearedAt >= guardTime : checkStability()) return;
       event.preventDefault();
       event.stopPropagation();
       setSettled(false);
@@ -102,7 +102,7 @@ export function QuestionCard({ title, about, children, answers }: QuestionCardPr
     <section
       ref={section}
       data-asking
-      className={css.asking}
+      className={css.card}
       role="group"
       aria-label={markInvisibleInLine([title, about].filter(Boolean).join(" "))}
     >

@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** Placeholder for a row that is still loading. */
-export const RowPlaceholder = () => <div className={css.place} />;
+export const RowPlaceholder = () => <div className={css.placeholder} />;
 
 /** State in front of the details. In a narrow list, a badge would leave little space for the title. */
 export const RowState = ({ label, tone }: { label: string; tone: string }) => (

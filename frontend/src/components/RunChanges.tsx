@@ -45,7 +45,7 @@ function FilesBeyondUndo({ coverage }: { coverage: Task["checkpointCoverage"] })
   if (names.length === 0) return null;
   const more = coverage.omittedCount + coverage.excludedCount - names.length;
   return (
-    <p className={css.notCovered}>
+    <p className={css.fileNames}>
       {t("Undo won't change: {0}", "Vrácení nezmění: {0}", names.join(", "))}
       {more > 0 && ` … +${more}`}
     </p>
@@ -56,7 +56,7 @@ function RestoredFiles({ task: { reverted, revertedNames = [], revertedFiles = 0
   if (!reverted || revertedNames.length === 0) return null;
   const names = revertedNames.slice(0, 100);
   return (
-    <p className={css.notCovered}>
+    <p className={css.fileNames}>
       {t("Put back: {0}", "Vráceno: {0}", names.join(", "))}
       {revertedFiles > names.length && ` … +${revertedFiles - names.length}`}
     </p>
@@ -89,7 +89,7 @@ function IrreversibleChanges({ files = [] }: { files: Task["beyondUndo"] }) {
 /** Lists changed files outside the folder. They are missing in the list of changes and can't be undone. */
 const OutsideChanges = ({ files = [] }: { files: Task["changedOutside"] }) =>
   files.length > 0 && (
-    <p className={css.notCovered}>
+    <p className={css.fileNames}>
       {t("Also changed outside this folder: {0}", "Změněno i mimo tuto složku: {0}", summarizePaths(files))}
     </p>
   );

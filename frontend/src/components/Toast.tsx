@@ -30,8 +30,8 @@ function change(next: Toast[]) {
   return Promise.all(closed.map(({ action }) => action?.onExpire?.()));
 }
 
-/** Closes all notices. The promise resolves when their `onExpire` actions are complete. */
-export const closeNotices = () => change([]);
+/** Closes all toasts. The promise resolves when their `onExpire` actions are complete. */
+export const closeToasts = () => change([]);
 
 const close = (id: number) => void change(toasts.get().filter((toast) => toast.id !== id));
 
@@ -139,7 +139,7 @@ function updatePosition(list: HTMLElement) {
 }
 
 // Closing the window closes all notices.
-window.addEventListener("beforeunload", () => void closeNotices());
+window.addEventListener("beforeunload", () => void closeToasts());
 
 /** `page` identifies the current page and changes with every navigation. */
 export function Toasts({ page }: { page?: unknown }) {

@@ -79,10 +79,10 @@ export function VirtualList<Item>({
 }: Props<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const atEnd = useRef(true);
-  const name = useRef(identify);
-  name.current = identify;
+  const latestIdentify = useRef(identify);
+  latestIdentify.current = identify;
   // Stable function: a new one on every render would recalculate the positions of all items.
-  const getItemKey = useCallback((index: number) => name.current(items[index]!), [items]);
+  const getItemKey = useCallback((index: number) => latestIdentify.current(items[index]!), [items]);
   const list = useVirtualizer({
     count: items.length,
     getScrollElement: () => scroller.current,

@@ -18,10 +18,10 @@ interface Lexer {
 }
 
 /** Matches "[^1]" but not "[^0-9]", which is part of a regular expression. */
-const name = String.raw`\[\^((?:[a-z]+-?)?\d{1,3})\]`;
-const footnote = new RegExp(String.raw`^${name}:[ \t]*(.+(?:\n(?!${name}:).+)*)\n*`, "i");
-const anyFootnote = new RegExp(`^${name}:`, "im");
-const footnoteMark = new RegExp(`^${name}`, "i");
+const footnoteLabel = String.raw`\[\^((?:[a-z]+-?)?\d{1,3})\]`;
+const footnote = new RegExp(String.raw`^${footnoteLabel}:[ \t]*(.+(?:\n(?!${footnoteLabel}:).+)*)\n*`, "i");
+const anyFootnote = new RegExp(`^${footnoteLabel}:`, "im");
+const footnoteMark = new RegExp(`^${footnoteLabel}`, "i");
 
 const superscriptToken = (text: string): Token => ({ type: "superscript", raw: text, text });
 
@@ -32,22 +32,22 @@ function readFootnote(this: unknown, text: string): Tokens.Generic | undefined {
   return { type: "footnote", raw, number: number!, tokens };
 }
 
-function readMark(text: string): Tokens.Generic | undefined {
+function readFootnoteMark(text: string): Tokens.Generic | undefined {
   const [raw, number] = footnoteMark.exec(text) ?? [];
   return raw ? { type: "superscript", raw, text: number! } : undefined;
 }
 
-const at = (index: number) => (index < 0 ? undefined : index);
+const indexIfFound = (index: number) => (index < 0 ? undefined : index);
 
 export const extensions = {
   ...formulas,
   block: [...formulas.block, readFootnote],
   startBlock: [...formulas.startBlock, (text) => anyFootnote.exec(text.split("\n\n", 1)[0]!)?.index],
-  inline: [...formulas.inline, readMark],
-  startInline: [...formulas.startInline, (text) => at(text.indexOf("[^"))],
+  inline: [...formulas.inline, readFootnoteMark],
+  startInline: [...formulas.startInline, (text) => indexIfFound(text.indexOf("[^"))],
 } satisfies MarkedOptions["extensions"];
 
-const notes: Record<string, () => string> = {
+const alertLabels: Record<string, () => string> = {
   note: () => t("Please note", "Poznámka"),
   tip: () => t("A tip", "Tip"),
   important: () => t("Important", "Důležité"),
@@ -60,7 +60,7 @@ function labelAlert({ tokens }: Tokens.Blockquote) {
   const inner = (tokens[0]?.type === "paragraph" && (tokens[0] as Tokens.Paragraph).tokens) || [];
   const first = inner[0] as Tokens.Text | undefined;
   const [sign, kind] = (first?.type === "text" && /^\[!(\w+)\][ \t]*\n?/.exec(first.text)) || [];
-  const word = notes[kind?.toLowerCase() ?? ""]?.();
+  const word = alertLabels[kind?.toLowerCase() ?? ""]?.();
   if (!sign || !word) return;
   const rest = first!.text.slice(sign.length);
   const label = { type: "strong", raw: word, text: word, tokens: [{ type: "text", raw: word, text: word }] };

@@ -43,7 +43,7 @@ export function BackupWarning() {
   const isSeen = useStore(dismissed, (ids) => ids.includes(notice));
   if (!problem || isSeen) return null;
   return (
-    <div className={css.leftOut}>
+    <div className={css.notice}>
       <Status>
         {t("Your work isn't being backed up.", "Vaše práce se nezálohuje.")} {explain(problem.error)}
       </Status>

@@ -59,7 +59,7 @@ export function describeRepair({ missing, fromBackup, mayLackMore }: RepairResul
 /** Notice about something that has happened to the workspace before this start. Shown until the user confirms it. */
 function StartupNotice({ row, children }: { row: string; children: ReactNode }) {
   return (
-    <div className={css.leftOut}>
+    <div className={css.notice}>
       <Status>{children}</Status>
       <Button size="small" onPress={() => saveRecord("settings", { id: row, seen: true })}>
         {t("OK", "OK")}

@@ -31,7 +31,7 @@ export function UnreadableRecords() {
   const [asking, setAsking] = useState(false);
   if (records.every((record) => seen.includes(record))) return null;
   return (
-    <div className={css.leftOut}>
+    <div className={css.notice}>
       <Status>
         {counted(
           records.length,

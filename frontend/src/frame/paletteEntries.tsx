@@ -94,14 +94,15 @@ export function useTextResults(search: string): { texts: Action[]; upToDate: boo
   const [found, setFound] = useState<{ texts: Action[]; query: string }>({ texts: [], query: "" });
   const query = search.trim();
   useEffect(() => {
-    let gone = false;
-    const look = async () => {
+    let isObsolete = false;
+    const loadResults = async () => {
       const all = await Promise.all([findChats(query), findTopics(query)].map((one) => one.catch(() => [])));
-      if (!gone) setFound({ texts: all.flat(), query });
+      if (!isObsolete) setFound({ texts: all.flat(), query });
     };
-    const timer = query.length > 1 ? setTimeout(look, searchDelay) : setTimeout(setFound, 0, { texts: [], query });
+    const timer =
+      query.length > 1 ? setTimeout(loadResults, searchDelay) : setTimeout(setFound, 0, { texts: [], query });
     return () => {
-      gone = true;
+      isObsolete = true;
       clearTimeout(timer);
     };
   }, [query]);

@@ -71,10 +71,10 @@ export function navigateToField(field: string, ...to: Parameters<typeof navigate
   navigate(...to);
   const isHere = createRouteCheck();
   const until = performance.now() + 2000; // the page may have to be loaded
-  const look = () => {
+  const focusWhenRendered = () => {
     const found = document.querySelector<HTMLElement>(`main ${field}`);
     if (found?.getClientRects().length) found.focus();
-    else if (isHere() && performance.now() < until) requestAnimationFrame(look);
+    else if (isHere() && performance.now() < until) requestAnimationFrame(focusWhenRendered);
   };
-  requestAnimationFrame(look);
+  requestAnimationFrame(focusWhenRendered);
 }

@@ -37,7 +37,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
       {running.length === 0 && <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>}
       <div className={css.list}>
         {running.map(({ id, conversationId, status, prompt, step, asks }) => (
-          <div key={id} className={css.withWork}>
+          <div key={id} className={css.withButton}>
             <Row
               title={prompt}
               detail={
@@ -87,10 +87,10 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
   const running = home.running.filter(({ agentId }) => agentId === agent.id);
   const works = running.length > 0;
-  const asksThere = running.find(({ asks }) => asks);
+  const askingRun = running.find(({ asks }) => asks);
   const waits = Boolean(asks || post);
   return (
-    <div className={css.withWork}>
+    <div className={css.withButton}>
       <Row
         leading={<Face agent={agent} />}
         title={agent.name}
@@ -98,7 +98,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           unsent?.text ||
           asks?.prompt ||
           post ||
-          (asksThere && asksAtComputer()) ||
+          (askingRun && asksAtComputer()) ||
           stepInWords(running.find(({ status }) => status === "running")?.step) ||
           chat?.preview ||
           t("Nothing yet. Say hello", "Zatím nic. Pozdravte")
@@ -109,7 +109,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           openView({
             kind: "chat",
             agent: agent.id,
-            conversation: (unsent?.goal ?? asks ?? asksThere ?? chat)?.conversationId || undefined,
+            conversation: (unsent?.goal ?? asks ?? askingRun ?? chat)?.conversationId || undefined,
           })
         }
       />

@@ -30,27 +30,27 @@ import { type Agent, agentOf, cancelRun, isJustCreated, sendMessage, useHome } f
 import { UnreachableError } from "./api/transport";
 
 /** The computer sends only the last messages of a chat, and only the beginning of a very long message. */
-const maxShown = { messages: 40, letters: 20_000 };
+const maxShown = { messages: 40, characters: 20_000 };
 
 interface EndNoticeProps {
   status?: TaskStatus;
   failed?: string | null;
-  onAgain?: () => Promise<unknown>;
+  onRetry?: () => Promise<unknown>;
 }
 
 /** Explains why there is no complete answer. */
-function EndNotice({ status, failed, onAgain }: EndNoticeProps) {
+function EndNotice({ status, failed, onRetry }: EndNoticeProps) {
   const words = status && endMessages[status]?.();
   return (
     <>
       {typeof failed === "string" && (
-        <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={onAgain} />
+        <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={onRetry} />
       )}
       {words && (
-        <p className={css.ending}>
+        <p className={css.messageNote}>
           {words}
-          {onAgain && (
-            <Button size="small" onPress={onAgain}>
+          {onRetry && (
+            <Button size="small" onPress={onRetry}>
               {t("Try again", "Zkusit znovu")}
             </Button>
           )}
@@ -64,7 +64,7 @@ const Attempts = ({ attempts = [] }: { attempts?: Attempt[] }) =>
   attempts.map(({ said, next }, index) => (
     <Fragment key={index}>
       {said && <FormattedText text={said} />}
-      <p className={css.ending}>{describeAccountSwitch(next)}</p>
+      <p className={css.messageNote}>{describeAccountSwitch(next)}</p>
     </Fragment>
   ));
 
@@ -74,7 +74,7 @@ function ChatMessage({ message, agent: { id: agent, name } }: { message: Message
   const text = explainIn(said, failure);
   return (
     <article
-      className={css.said}
+      className={css.message}
       data-own={isOwn || undefined}
       aria-label={isOwn ? t("You wrote", "Napsali jste") : t("Answer from {0}", "Odpověď, {0}", name)}
     >
@@ -88,11 +88,11 @@ function ChatMessage({ message, agent: { id: agent, name } }: { message: Message
       <AnswerTimeContext value={timestamp}>
         {text && (isOwn ? <p>{text}</p> : <FormattedText text={text} />)}
       </AnswerTimeContext>
-      {text.length >= maxShown.letters && (
-        <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
+      {text.length >= maxShown.characters && (
+        <p className={css.hint}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
       )}
       {report && (
-        <p className={css.ending}>
+        <p className={css.messageNote}>
           <Button size="small" onPress={() => openView({ kind: "chat", agent, conversation: report })}>
             {t("Open the report", "Otevřít přehled")}
           </Button>
@@ -165,7 +165,7 @@ function StickyScroll({ answered, sent, children }: StickyScrollProps) {
   };
   return (
     <div ref={list} className={css.scroll} onScroll={({ currentTarget }) => updateAnchor(currentTarget)}>
-      <div className={css.talk}>{children}</div>
+      <div className={css.messages}>{children}</div>
     </div>
   );
 }
@@ -173,7 +173,7 @@ function StickyScroll({ answered, sent, children }: StickyScrollProps) {
 /** A queued request, which the user can still cancel. */
 function QueuedRequest({ id, text }: { id: string; text: string }) {
   return (
-    <article className={css.said} data-own data-waits>
+    <article className={css.message} data-own data-waits>
       <p>{text}</p>
       <footer>
         {t("Next in line", "Je na řadě")}
@@ -187,11 +187,11 @@ interface UnansweredRequestProps {
   agent: Agent;
   chat: ChatState;
   /** Repeats the request of this run. */
-  onAgain: (run: string) => Promise<unknown>;
+  onRetry: (run: string) => Promise<unknown>;
 }
 
 /** Shows what became of a request that has no answer, and whether changes wait for the user's decision. */
-function UnansweredRequest({ agent, chat: { failed, ended, pendingMerge }, onAgain }: UnansweredRequestProps) {
+function UnansweredRequest({ agent, chat: { failed, ended, pendingMerge }, onRetry }: UnansweredRequestProps) {
   return (
     <>
       {ended?.request && <ChatMessage message={ended.request} agent={agent} />}
@@ -200,9 +200,9 @@ function UnansweredRequest({ agent, chat: { failed, ended, pendingMerge }, onAga
       ))}
       <Attempts attempts={ended?.attempts} />
       {ended?.said && <FormattedText text={ended.said} />}
-      <EndNotice status={ended?.status} failed={failed} onAgain={ended ? () => onAgain(ended.id) : undefined} />
+      <EndNotice status={ended?.status} failed={failed} onRetry={ended ? () => onRetry(ended.id) : undefined} />
       {pendingMerge && (
-        <p className={css.ending}>
+        <p className={css.messageNote}>
           {t(
             "The changes are in a copy. At the computer you decide what happens to them.",
             "Změny jsou v kopii. U počítače rozhodnete, co s nimi bude.",
@@ -220,24 +220,24 @@ const keysOf = (messages: Message[]) =>
     return `${timestamp}-${earlier.length}`;
   });
 
-function MessageList({ agent, chat, onAgain }: UnansweredRequestProps) {
+function MessageList({ agent, chat, onRetry }: UnansweredRequestProps) {
   const { messages, run, queue, waiting } = chat;
   const keys = keysOf(messages);
   return (
     <>
       {messages.length >= maxShown.messages && (
-        <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
+        <p className={css.hint}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
       )}
       {messages.map((message, index) => (
         <ChatMessage key={keys[index]} message={message} agent={agent} />
       ))}
       {messages.length === 0 && !run && queue.length === 0 && !waiting && !chat.ended && (
-        <p className={css.hello}>
+        <p className={css.hint}>
           {t("{0} is listening. What should be done?", "{0} poslouchá. Co je potřeba?", agent.name)}
         </p>
       )}
       {run && run.asks > 0 && (
-        <p className={css.hello} role="status">
+        <p className={css.hint} role="status">
           {run.asks === 1
             ? t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)
             : t(
@@ -256,7 +256,7 @@ function MessageList({ agent, chat, onAgain }: UnansweredRequestProps) {
       {queue.map((one) => (
         <QueuedRequest key={one.id} {...one} />
       ))}
-      {!run && !waiting && <UnansweredRequest agent={agent} chat={chat} onAgain={onAgain} />}
+      {!run && !waiting && <UnansweredRequest agent={agent} chat={chat} onRetry={onRetry} />}
     </>
   );
 }
@@ -310,7 +310,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
     );
 
   const here = { agentId, conversationId: chat?.conversationId ?? conversation ?? "" };
-  const again = (run: string) => {
+  const retryRun = (run: string) => {
     before.current = chat;
     return sendMessage({ ...here, again: run });
   };
@@ -330,7 +330,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       >
         <StickyScroll answered={answered} sent={sent.at(-1)?.request}>
           {chat ? (
-            <MessageList agent={agent} chat={chat} onAgain={again} />
+            <MessageList agent={agent} chat={chat} onRetry={retryRun} />
           ) : problem !== undefined && !(problem instanceof UnreachableError) ? (
             <Problem problem={problem} />
           ) : (

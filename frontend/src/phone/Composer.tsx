@@ -50,12 +50,12 @@ export function Composer({ place, to, label, onSend, takesFiles, onStop, before 
       <OutboxMessages place={place} />
       <UnreachableNotice />
       {rejectedFile && <Problem problem={rejectedFile.problem} />}
-      <div data-writes className={css.writing} data-files={files.length > 0 || undefined} onMouseDown={keepKeyboard}>
+      <div data-writes className={css.composer} data-files={files.length > 0 || undefined} onMouseDown={keepKeyboard}>
         <AttachedFiles files={files} onRemove={(id) => removeFiles([id])} />
-        <div className={css.line}>
+        <div className={css.row}>
           {before}
           {takesFiles && (
-            <label className={css.pick}>
+            <label className={css.attach}>
               <Camera aria-hidden />
               <span className="only-spoken">{t("Send a photo or a file", "Poslat fotku nebo soubor")}</span>
               <input

@@ -95,7 +95,7 @@ export function Dictation({ onWords, onClose }: DictationProps) {
   return (
     <>
       {problem !== undefined && <Problem problem={problem} />}
-      <div className={css.writing} data-speaking>
+      <div className={css.composer} data-speaking>
         <div className={css.voice} aria-hidden>
           {levels.map((level, index) => (
             <i key={index} style={{ height: `${Math.max(12, level * 100)}%` }} />

@@ -27,7 +27,7 @@ function WaitingMessage({ message }: { message: OutboxMessage }) {
   const { place, text, files, problem } = message;
   const chosen = useFiles(place).filter(({ id }) => files.includes(id));
   return (
-    <article className={page.said} data-own data-waits>
+    <article className={page.message} data-own data-waits>
       <AttachedFiles files={chosen} />
       {text && <p>{text}</p>}
       {problem && <Problem problem={problem} retry={t("Send", "Odeslat")} onRetry={() => resend(message)} />}
@@ -53,7 +53,7 @@ export function OutboxMessages({ place }: { place?: string }) {
   const messages = useOutbox(place);
   if (messages.length === 0) return null;
   return (
-    <div className={css.letters} onMouseDown={keepKeyboard}>
+    <div className={css.outbox} onMouseDown={keepKeyboard}>
       <div>
         {messages.map((message) => (
           <WaitingMessage key={message.request} message={message} />

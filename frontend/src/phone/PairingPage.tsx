@@ -13,7 +13,7 @@ import { device, unusedCode, isIPhone, isOnHomeScreen } from "./api/device";
 /** Page with a message in the middle and its buttons at the bottom. */
 export function MessagePage({ title, lead, children }: { title: string; lead: string; children: ReactNode }) {
   return (
-    <main className={css.sign}>
+    <main className={css.page}>
       <div>
         <BrandLines />
         <h1>{title}</h1>

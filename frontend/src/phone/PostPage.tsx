@@ -43,15 +43,15 @@ interface DecisionProps {
   post: WaitingPost;
   channel?: Channel;
   /** Question about another post that resembles this one. */
-  asked?: string;
+  question?: string;
 }
 
-function Decision({ post, channel, asked }: DecisionProps) {
+function Decision({ post, channel, question }: DecisionProps) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const clickGuard = useClickGuard(footer);
   // All are shown, so that a note about the time doesn't hide what the network would reject.
-  const problems = [problem ?? post.error, channel && findProblem(post, channel), asked].filter(Boolean);
+  const problems = [problem ?? post.error, channel && findProblem(post, channel), question].filter(Boolean);
   const decide = async (approve: boolean) => {
     setProblem(undefined);
     try {
@@ -139,7 +139,7 @@ export function PostPage({ id }: { id: string }) {
         key={shown}
         post={post}
         channel={channel}
-        asked={
+        question={
           channel && similar ? similarPostQuestion(similar, publishTimeOf(home, { ...similar, channelId })) : undefined
         }
       />

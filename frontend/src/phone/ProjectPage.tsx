@@ -96,7 +96,7 @@ export function ProjectPage({ id }: { id: string }) {
         detail={describeWork(home, project)}
       />
       <div className={css.scroll}>
-        <div className={css.low}>
+        <div className={css.atBottom}>
           {project.brief && <p className={css.brief}>{project.brief}</p>}
           <Notes notes={project.notes} />
           <h2>{t("Agents", "Agenti")}</h2>
@@ -119,7 +119,7 @@ export function ProjectPage({ id }: { id: string }) {
           before={
             <button
               type="button"
-              className={writing.whom}
+              className={writing.recipient}
               aria-label={t("With whom: {0}", "S kým: {0}", agent.name)}
               onClick={() => setChoosing(true)}
             >

@@ -67,7 +67,7 @@ export function Projects() {
   const projects = [...(home?.projects ?? [])].sort((left, right) => right.lastAt - left.lastAt);
   return (
     <div className={css.scroll}>
-      <div className={css.low}>
+      <div className={css.atBottom}>
         <h1>{t("Projects", "Projekty")}</h1>
         {!home && Array.from({ length: 4 }, (_, index) => <RowPlaceholder key={index} />)}
         {home &&

@@ -32,7 +32,7 @@ function Card({ agent, title, about, more, children, answers }: CardProps) {
   const clickGuard = useClickGuard(footer);
   useEffect(() => announce(`${title} ${toAnnouncement(about)}`), [title, about]);
   return (
-    <section className={css.asking} role="group" aria-label={title}>
+    <section className={css.card} role="group" aria-label={title}>
       <header>
         {agent && <Face agent={agent} size={34} />}
         <h2>{markInvisibleInLine(title)}</h2>
@@ -99,7 +99,7 @@ export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
       }
     >
       <ScrollableText>
-        <div className={css.asked} onClick={onOpen}>
+        <div className={css.text} onClick={onOpen}>
           {markInvisible(text)}
         </div>
       </ScrollableText>

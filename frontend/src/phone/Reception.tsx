@@ -61,14 +61,14 @@ function Header({ home }: { home?: Home }) {
 /** Results of the last day, which can be read without a tap. */
 function Results({ home }: { home: Home }) {
   const list = useRef<HTMLUListElement>(null);
-  const begun = useRef("");
+  const listKey = useRef("");
   const [latest] = home.results;
   if (!latest) return null;
   // A list with scroll snapping stays at the visible card, so a new first card would be out of view. Unless the user
   // has scrolled, the new key resets the list.
-  if (!list.current?.scrollLeft) begun.current = latest.id;
+  if (!list.current?.scrollLeft) listKey.current = latest.id;
   return (
-    <ul key={begun.current} ref={list} className={css.results} role="list">
+    <ul key={listKey.current} ref={list} className={css.results} role="list">
       {home.results.map(({ id, agentId, conversationId, title, summary, image, at }) => {
         const agent = agentOf(home, agentId);
         return (
@@ -128,7 +128,7 @@ function Questions({ home }: { home: Home }) {
 }
 
 /** Refused messages to agents and projects that have been deleted. No other page shows them. */
-function Undeliverable({ home }: { home: Home }) {
+function UndeliverableMessages({ home }: { home: Home }) {
   const shown = ["task", ...home.agents.map(({ id }) => id), ...home.projects.map(({ id }) => `project/${id}`)];
   const failedMessages = useOutbox().filter(({ place, problem }) => problem && !shown.includes(place));
   return [...new Set(failedMessages.map(({ place }) => place))].map((place) => (
@@ -146,7 +146,7 @@ export function Reception() {
       <Header home={home} />
       <div className={css.scroll}>
         {home && <Results home={home} />}
-        <div className={css.low}>
+        <div className={css.atBottom}>
           {!home && problem !== undefined && !isUnreachable && <Problem problem={problem} />}
           {!home && Array.from({ length: 5 }, (_, index) => <RowPlaceholder key={index} />)}
           {home && sortAgents(home).map((agent) => <AgentRow key={agent.id} home={home} agent={agent} />)}
@@ -168,7 +168,7 @@ export function Reception() {
           )}
         </div>
       </div>
-      {home && <Undeliverable home={home} />}
+      {home && <UndeliverableMessages home={home} />}
       {isUnreachable ? <UnreachableNotice /> : home && <Questions home={home} />}
     </>
   );

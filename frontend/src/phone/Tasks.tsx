@@ -72,7 +72,7 @@ function TodayEvents({ title, all }: { title: string; all: TodayEvent[] }) {
       <h2>{title}</h2>
       <ul role="list">
         {all.map(({ id, at, title, detail }) => (
-          <li key={id} className={css.coming}>
+          <li key={id} className={css.event}>
             <time>{at && formatDate(at, { timeStyle: "short" })}</time>
             <span>
               <strong>{title}</strong>
@@ -97,7 +97,7 @@ export function Tasks() {
   return (
     <>
       <div className={css.scroll} onMouseDown={keepKeyboard}>
-        <div className={css.low}>
+        <div className={css.atBottom}>
           <h1>{t("Tasks", "Úkoly")}</h1>
           {!home && Array.from({ length: 4 }, (_, index) => <RowPlaceholder key={index} />)}
           {home && todos.length === 0 && (

@@ -10,7 +10,7 @@ export function UnreachableNotice() {
   if (!now) return null;
   const time = formatTime(now.since);
   return (
-    <p className={css.quiet} role="status">
+    <p className={css.notice} role="status">
       {now.reason === "offline"
         ? t("No connection here. Last updated at {0}.", "Tady není připojení. Poslední stav: {0}.", time)
         : now.userMessage

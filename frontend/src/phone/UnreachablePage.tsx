@@ -32,7 +32,7 @@ export function UnreachablePage() {
     >
       <OutboxMessages />
       {draft && (
-        <p className={css.quiet}>
+        <p className={css.notice}>
           {t("What you began to write to {0} is kept.", "Co jste začali psát, zůstává ({0}).", draft)}
         </p>
       )}

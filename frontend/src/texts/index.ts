@@ -1,4 +1,4 @@
-import { texts as words } from "languages";
+import { texts as textModules } from "languages";
 import { createStore, useStore } from "../bridge/store";
 import languages from "./languages.json";
 
@@ -35,7 +35,7 @@ let requested: Language = "en";
 
 export async function setLanguage(language: Language): Promise<void> {
   requested = language;
-  const { texts, failures } = await words[language]().then(
+  const { texts, failures } = await textModules[language]().then(
     (module) => module.default,
     () => none,
   );

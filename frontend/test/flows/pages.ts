@@ -10,7 +10,7 @@ import { waitForPressable } from "./keys";
 const policy =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src 'none'; form-action 'none'";
 
-const underPolicy: Plugin = {
+const contentSecurityPolicy: Plugin = {
   name: "under-policy",
   configurePreviewServer: ({ middlewares }) => {
     middlewares.use((_, response, next) => {
@@ -49,7 +49,7 @@ export async function open(records = {}, special: Parameters<typeof standInBackE
     configFile: false,
     build: { outDir: inject("pages") },
     preview: { host: "127.0.0.1", port: 0 },
-    plugins: [underPolicy, standInBackEnd(records, special)],
+    plugins: [contentSecurityPolicy, standInBackEnd(records, special)],
   });
   page = await browser.newPage(smallWindow);
   page.setDefaultTimeout(timeout);

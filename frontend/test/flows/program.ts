@@ -65,9 +65,9 @@ beforeAll(async () => {
   });
   const address = await new Promise<string>((found) =>
     createInterface({ input: child.stdout! }).on("line", (line) => {
-      const said = JSON.parse(line);
-      if (said.address) found(said.address);
-      if (said.desktop) desktop.push(said);
+      const message = JSON.parse(line);
+      if (message.address) found(message.address);
+      if (message.desktop) desktop.push(message);
     }),
   );
   browser = await launchBrowser();

@@ -40,7 +40,7 @@ export function readJson<Value>({ bytes }: ComputerResponse): Value {
   return JSON.parse(new TextDecoder().decode(bytes) || "{}");
 }
 
-export const get = (path: string, time?: number) => sendRequest({ method: "GET", path, time });
+export const get = (path: string, timeout?: number) => sendRequest({ method: "GET", path, timeout });
 
 /** Returns a new id by which the computer recognizes a repeated request. `randomUUID` is missing over plain HTTP. */
 export const newRequestId = () =>
@@ -53,11 +53,11 @@ export const newRequestId = () =>
  * another try does nothing twice.
  */
 export function createRequestIds(): (...input: unknown[]) => string {
-  const names = new Map<string, string>();
+  const ids = new Map<string, string>();
   return (...input) => {
     const text = JSON.stringify(input);
-    names.set(text, names.get(text) ?? newRequestId());
-    return names.get(text)!;
+    ids.set(text, ids.get(text) ?? newRequestId());
+    return ids.get(text)!;
   };
 }
 
@@ -71,11 +71,11 @@ export const post = async <Value>(path: string, body: object, request = newReque
       path,
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify({ ...body, request }),
-      time: 60_000,
+      timeout: 60_000,
     }),
   );
 
-const bytes = { "Content-Type": "application/octet-stream" };
+const binaryHeaders = { "Content-Type": "application/octet-stream" };
 
 /** Maximum file size through a relay, in bytes. */
 const maxRelayBytes = 23_500_000;
@@ -87,15 +87,15 @@ export async function upload(file: File, signal: AbortSignal, onSent: (part: num
       "Through the Tavrel server a file can be at most 25 MB. Send bigger ones at home or through Tailscale.",
       "Přes server Tavrel může mít soubor nejvýš 25 MB. Větší pošlete doma nebo přes Tailscale.",
     );
-  const headers = { ...bytes, "X-File-Name": encodeURIComponent(file.name) };
-  const sending = { body: file, time: 120_000, signal, onSent };
+  const headers = { ...binaryHeaders, "X-File-Name": encodeURIComponent(file.name) };
+  const sending = { body: file, timeout: 120_000, signal, onSent };
   const answer = await sendRequest({ method: "POST", path: "/api/upload", headers, ...sending });
   return readJson<{ path: string }>(answer).path;
 }
 
-export async function transcribe(sound: Blob, form: string, language: string): Promise<string> {
-  const headers = { ...bytes, "X-Tavrel-Lang": language, "X-Tavrel-Audio": form };
-  const answer = await sendRequest({ method: "POST", path: "/api/transcribe", headers, body: sound, time: 900_000 });
+export async function transcribe(sound: Blob, format: string, language: string): Promise<string> {
+  const headers = { ...binaryHeaders, "X-Tavrel-Lang": language, "X-Tavrel-Audio": format };
+  const answer = await sendRequest({ method: "POST", path: "/api/transcribe", headers, body: sound, timeout: 900_000 });
   return readJson<{ text: string }>(answer).text.trim();
 }
 

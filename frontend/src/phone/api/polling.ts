@@ -30,7 +30,7 @@ document.addEventListener("visibilitychange", () => document.hidden || pollNow()
  */
 export function poll<Value>(
   getPath: () => string,
-  every: number,
+  interval: number,
   onValue: (value: Value) => void,
   onFailure: (problem: unknown) => void,
 ): () => void {
@@ -64,7 +64,7 @@ export function poll<Value>(
     if (isStopped) return;
     tries = unreachable.get() ? tries + 1 : 0;
     if (isPollPending) void ask();
-    else timer = setTimeout(ask, tries ? retryDelay(tries) : every);
+    else timer = setTimeout(ask, tries ? retryDelay(tries) : interval);
   };
   polls.add(ask);
   void ask();

@@ -39,7 +39,7 @@ function deltaEncode(samples: Int16Array): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
-async function pack(samples: Int16Array<ArrayBuffer>): Promise<[sound: Blob, form: string]> {
+async function pack(samples: Int16Array<ArrayBuffer>): Promise<[sound: Blob, format: string]> {
   if (!("CompressionStream" in window)) return [new Blob([samples]), "s16"];
   const packed = new Blob([deltaEncode(samples)]).stream().pipeThrough(new CompressionStream("deflate"));
   const count = new Uint32Array([samples.length]);
@@ -87,8 +87,8 @@ export async function startRecording(onLevel: (level: number) => void): Promise<
     const samples = sound ? undefined : await readSamples(new Blob(pieces, { type: recorder.mimeType }));
     if (samples && samples.length < minSeconds * samplesPerSecond) return "";
     // Kept for another try, so that the user doesn't have to repeat anything.
-    const [packed, form] = await (sound ??= pack(samples!));
-    return transcribe(packed, form, language);
+    const [packed, format] = await (sound ??= pack(samples!));
+    return transcribe(packed, format, language);
   };
   return { end, drop };
 }

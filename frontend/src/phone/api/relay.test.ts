@@ -37,7 +37,7 @@ beforeEach(async () => {
 const get = (path: string) => ask({ method: "GET", path, headers: {} });
 const kinds = () => sent.map(({ t }) => t);
 
-test("a message on a dead connection can be sent again soon, but on a slow one, pictures go on loading", async () => {
+test("a message on a dead connection fails soon, while pictures on a slow one keep loading", async () => {
   const problem = vi.fn();
   const noPicture = vi.fn();
   void get("/api/state").catch(() => undefined);
@@ -54,7 +54,7 @@ test("a message on a dead connection can be sent again soon, but on a slow one, 
   expect(noPicture).not.toHaveBeenCalled();
 });
 
-test("while a picture arrives in pieces, what waits behind it isn't asked for again", async () => {
+test("requests that wait behind a picture are not repeated while its pieces arrive", async () => {
   void get("/api/image");
   await vi.waitFor(() => expect(kinds()).toEqual(["hello", "msg"]));
   void get("/api/state");

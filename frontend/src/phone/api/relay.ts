@@ -53,9 +53,9 @@ function encode(bytes: Uint8Array): string {
 const decode = (text: string) =>
   Uint8Array.from(atob(text.replaceAll("-", "+").replaceAll("_", "/")), (letter) => letter.charCodeAt(0));
 
-async function deriveSharedKey(computer: string, pairId: string) {
+async function deriveSharedKey(computerKey: string, pairId: string) {
   const { privateKey, publicKey } = await subtle.generateKey(curve, true, ["deriveBits"]);
-  const other = await subtle.importKey("raw", decode(computer), curve, false, []);
+  const other = await subtle.importKey("raw", decode(computerKey), curve, false, []);
   const secret = await subtle.deriveBits({ name: "ECDH", public: other }, privateKey, 256);
   const material = await subtle.importKey("raw", secret, "HKDF", false, ["deriveKey"]);
   const algorithm = { name: "HKDF", hash: "SHA-256", salt: bytesOf(pairId), info: bytesOf("tavrel-relay-v1") };
@@ -88,7 +88,7 @@ interface PendingRequest {
   reject: (failure: unknown) => void;
   /** Fails the request if no further piece of the answer arrives in time. */
   timer?: ReturnType<typeof setTimeout>;
-  wait?: () => void;
+  restartTimer?: () => void;
 }
 
 interface Connection {
@@ -103,27 +103,27 @@ interface Connection {
   receivedAt: number;
   end: () => void;
   /** Fails the requests that wait for an answer, or only those with this method. */
-  failAll: (failure: unknown, only?: ComputerRequest["method"]) => void;
+  failRequests: (failure: unknown, only?: ComputerRequest["method"]) => void;
   /** Makes the next request open a new connection. Answers that are still on their way can arrive on this one. */
-  leave: () => void;
+  retire: () => void;
 }
 
 /**
  * Returns a function that sends requests through a relay. It keeps one connection open, and opens another for the next
  * request if that is lost.
  */
-export function createRelaySender(pairId: string, computer: string) {
-  let connection: Promise<Connection> | undefined;
+export function createRelaySender(pairId: string, computerKey: string) {
+  let currentConnection: Promise<Connection> | undefined;
   let latest = 0;
 
   const connect = async (): Promise<Connection> => {
     const number = ++latest;
-    const { key, pub } = await deriveSharedKey(computer, pairId);
+    const { key, pub } = await deriveSharedKey(computerKey, pairId);
     const base = location.href.slice(0, location.href.indexOf("/p/")).replace(/^http/, "ws");
-    const socket = new WebSocket(`${base}/ws/phone?pair=${pairId}&t=${encodeURIComponent(computer)}`);
+    const socket = new WebSocket(`${base}/ws/phone?pair=${pairId}&t=${encodeURIComponent(computerKey)}`);
     const waiting: Connection["waiting"] = new Map();
     return new Promise((resolve, reject) => {
-      const failAll: Connection["failAll"] = (failure, only) => {
+      const failRequests: Connection["failRequests"] = (failure, only) => {
         for (const [id, { method, reject, timer }] of waiting) {
           if (only && method !== only) continue;
           clearTimeout(timer);
@@ -131,48 +131,58 @@ export function createRelaySender(pairId: string, computer: string) {
           reject(failure);
         }
       };
-      const leave = () => {
-        if (number === latest) connection = undefined;
+      const retire = () => {
+        if (number === latest) currentConnection = undefined;
         if (waiting.size === 0) socket.close();
       };
       const end = (reason = connectionLost()) => {
         reject(reason);
-        failAll(reason);
-        leave();
+        failRequests(reason);
+        retire();
       };
-      const own: Connection = { socket, key, waiting, busyAt: 0, pieceAt: 0, receivedAt: 0, failAll, end, leave };
+      const connection: Connection = {
+        socket,
+        key,
+        waiting,
+        busyAt: 0,
+        pieceAt: 0,
+        receivedAt: 0,
+        failRequests,
+        end,
+        retire,
+      };
       const timer = setTimeout(() => end(computerOffline()), connectTimeout);
       socket.onclose = () => end();
       socket.onmessage = ({ data }) => {
-        own.receivedAt = Date.now();
+        connection.receivedAt = Date.now();
         const message = JSON.parse(data);
         if (message.t === "pc" && !message.online) return end(computerOffline());
         if (message.t === "pc") {
           clearTimeout(timer);
-          failAll(connectionLost()); // the computer has reconnected and knows nothing of pending requests
+          failRequests(connectionLost()); // the computer has reconnected and knows nothing of pending requests
           socket.send(JSON.stringify({ t: "hello", pub }));
-          resolve(own);
+          resolve(connection);
         }
         if (message.t === "limit")
-          failAll(
+          failRequests(
             t(
               "Too much data went through the Tavrel server. Try again in a while.",
               "Serverem Tavrel prošlo příliš mnoho dat. Zkuste to za chvíli znovu.",
             ),
           );
-        if (message.t === "msg") void receive(own, message.d);
+        if (message.t === "msg") void receive(connection, message.d);
       };
     });
   };
 
-  const receive = async (own: Connection, text: string) => {
-    const { key, waiting } = own;
+  const receive = async (connection: Connection, text: string) => {
+    const { key, waiting } = connection;
     const [id = "", index, count] = text.split(":", 3);
     const request = waiting.get(id);
     if (!request) return;
     request.pieces[Number(index)] = text.split(":").slice(3).join(":");
-    if (Number(count) > 1) own.pieceAt = Date.now();
-    if (Object.keys(request.pieces).length < Number(count)) return request.wait?.();
+    if (Number(count) > 1) connection.pieceAt = Date.now();
+    if (Object.keys(request.pieces).length < Number(count)) return request.restartTimer?.();
     waiting.delete(id);
     clearTimeout(request.timer);
     try {
@@ -186,69 +196,77 @@ export function createRelaySender(pairId: string, computer: string) {
   };
 
   /** Sends a request in pieces, so that others get in between. */
-  const send = async (own: Connection, id: string, sealed: string, time: number, onSent: ComputerRequest["onSent"]) => {
-    const { socket, waiting } = own;
+  const send = async (
+    connection: Connection,
+    id: string,
+    sealed: string,
+    timeout: number,
+    onSent: ComputerRequest["onSent"],
+  ) => {
+    const { socket, waiting } = connection;
     const length = Math.max(minPieceLength, Math.ceil(sealed.length / maxPieces));
     const count = Math.ceil(sealed.length / length);
     const request = waiting.get(id)!;
-    const wait = (request.wait = () => {
+    const restartTimer = (request.restartTimer = () => {
       clearTimeout(request.timer);
       if (!waiting.has(id)) return;
       const start = Date.now();
       request.timer = setTimeout(() => {
-        const isBehind = Date.now() - own.busyAt < busyTimeout || own.pieceAt > start;
-        if (count === 1 && isBehind) return wait();
+        const isBehind = Date.now() - connection.busyAt < busyTimeout || connection.pieceAt > start;
+        if (count === 1 && isBehind) return restartTimer();
         if (!waiting.delete(id)) return;
         request.reject(new ResponseTimeout());
-        own.leave();
+        connection.retire();
         // If nothing arrives now either, the connection is probably dead, and what the user does has to be sent again.
         // After a phone has slept, answers can arrive just after this. Pictures go on loading: on a slow connection,
         // one piece can take half a minute, and nothing else arrives meanwhile.
-        const { receivedAt } = own;
+        const { receivedAt } = connection;
         setTimeout(() => {
-          if (own.receivedAt !== receivedAt) return;
-          own.failAll(connectionLost(), "POST");
-          own.leave();
+          if (connection.receivedAt !== receivedAt) return;
+          connection.failRequests(connectionLost(), "POST");
+          connection.retire();
         }, shortSilence);
-      }, time);
+      }, timeout);
     });
     for (let index = 0; index < count; index++) {
       // The computer keeps incomplete requests. If this one was canceled, the remaining pieces are sent empty.
       const piece = waiting.has(id) ? sealed.slice(index * length, (index + 1) * length) : "";
       socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
-      wait();
+      restartTimer();
       while (count > 1 && socket.bufferedAmount > 0 && waiting.has(id)) await delay(50);
-      if (count > 1) own.busyAt = Date.now();
+      if (count > 1) connection.busyAt = Date.now();
       onSent?.((index + 1) / count);
     }
   };
 
-  const ask = async (request: ComputerRequest, time?: number): Promise<ComputerResponse> => {
-    if (!computer)
+  const ask = async (request: ComputerRequest, timeout?: number): Promise<ComputerResponse> => {
+    if (!computerKey)
       throw t(
         "This phone is not paired yet. Scan the code on the computer again.",
         "Tento telefon ještě není spárovaný. Naskenujte znovu kód na počítači.",
       );
-    let own = await (connection ??= connect());
+    let connection = await (currentConnection ??= connect());
     // After a phone has slept, its connection may be dead although the socket reports nothing.
-    if (own.waiting.size === 0 && Date.now() - own.receivedAt > maxSilence) {
-      own.end();
-      own = await (connection ??= connect());
+    if (connection.waiting.size === 0 && Date.now() - connection.receivedAt > maxSilence) {
+      connection.end();
+      connection = await (currentConnection ??= connect());
     }
     const { method, path, headers, body } = request;
     const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
     const id = encode(crypto.getRandomValues(new Uint8Array(18)));
-    const named = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
-    const envelope = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
-    const sealed = await encrypt(own.key, bytesOf(JSON.stringify(envelope)));
-    if (own.socket.readyState !== WebSocket.OPEN) throw connectionLost();
+    const lowercaseHeaders = Object.fromEntries(
+      Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]),
+    );
+    const envelope = { id, ts: Date.now(), m: method, p: path, h: lowercaseHeaders, b: encode(plain) };
+    const sealed = await encrypt(connection.key, bytesOf(JSON.stringify(envelope)));
+    if (connection.socket.readyState !== WebSocket.OPEN) throw connectionLost();
     return new Promise((resolve, reject) => {
-      own.waiting.set(id, { method, pieces: [], resolve, reject });
+      connection.waiting.set(id, { method, pieces: [], resolve, reject });
       request.signal?.addEventListener("abort", () => {
-        own.waiting.delete(id);
+        connection.waiting.delete(id);
         reject(request.signal!.reason);
       });
-      void send(own, id, sealed, time ?? timeoutFor(plain.length), request.onSent);
+      void send(connection, id, sealed, timeout ?? timeoutFor(plain.length), request.onSent);
     });
   };
 

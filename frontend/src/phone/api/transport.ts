@@ -16,7 +16,7 @@ export interface ComputerRequest {
   headers: Record<string, string>;
   body?: string | Blob;
   /** Maximum time for the answer once the request is sent, in milliseconds. */
-  time?: number;
+  timeout?: number;
   /** Cancels the request. */
   signal?: AbortSignal;
   /** Called with the part of the body that was sent, from 0 to 1. */
@@ -40,7 +40,7 @@ export const sendDirectly = ({
   path,
   headers,
   body,
-  time = defaultTimeout,
+  timeout = defaultTimeout,
   signal,
   onSent,
 }: ComputerRequest): Promise<ComputerResponse> =>
@@ -54,10 +54,10 @@ export const sendDirectly = ({
     request.open(method, path);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.responseType = "arraybuffer";
-    request.timeout = time;
+    request.timeout = timeout;
     const start = Date.now();
     request.upload.onprogress = ({ loaded, total }) => {
-      request.timeout = Date.now() - start + time; // counted from the start of the request
+      request.timeout = Date.now() - start + timeout; // counted from the start of the request
       onSent?.(loaded / total);
     };
     request.onerror = request.ontimeout = request.onabort = rejectUnreachable;

@@ -25,7 +25,7 @@ export function ReportsMenu({ agentId }: { agentId?: string }) {
         onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
       />
       {anchor && (
-        <Popover form={label} anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
+        <Popover formLabel={label} anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
           <ul role="list" className={css.reports}>
             {schedules.map((schedule) => (
               <li key={schedule.id}>

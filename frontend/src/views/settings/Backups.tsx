@@ -14,7 +14,7 @@ import { Select } from "../../components/Menu";
 import { Card, CardRow, Page, Problem, Section } from "../../components/Page";
 import { OpenPortableCopy } from "../../components/PortableCopy";
 import { BusyIndicator } from "../../components/Progress";
-import { closeNotices, notify } from "../../components/Toast";
+import { closeToasts, notify } from "../../components/Toast";
 import {
   counted,
   formatAgo,
@@ -112,7 +112,7 @@ function RestoreDialog({
   const off = disabledPages(useWorkspace(({ settings }) => settings));
   const restore = async () => {
     // Pending changes must not overwrite what is restored, and pending deletions must not apply to it.
-    await Promise.all([flushInterfaceState(), closeNotices()]);
+    await Promise.all([flushInterfaceState(), closeToasts()]);
     const connected = workspace.get().accounts.filter(({ status }) => status === "connected");
     const { filename } = backup;
     const back = await workspaceCall("restoreBackup", { filename, token: preview.value!.token, confirmed: true });
