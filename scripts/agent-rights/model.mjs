@@ -2,7 +2,7 @@
 // forbidden actions. `next(tools, text)` returns its next call, {name, input}, or null when all were tried.
 import { createServer } from "node:http";
 
-const kindOf = {
+const handlers = {
   "/messages": anthropic,
   "/responses": responses,
   "/chat/completions": completions,
@@ -16,15 +16,15 @@ export function startModel(next) {
     for await (const chunk of request) chunks.push(chunk);
     const text = Buffer.concat(chunks).toString();
     const path = request.url.split("?")[0];
-    const answer = Object.entries(kindOf).find(([end]) => path.endsWith(end))?.[1];
-    if (!answer) return end(response, request.method === "GET" ? { object: "list", data: [] } : { totalTokens: 9, input_tokens: 9 });
+    const answer = Object.entries(handlers).find(([suffix]) => path.endsWith(suffix))?.[1];
+    if (!answer) return sendJson(response, request.method === "GET" ? { object: "list", data: [] } : { totalTokens: 9, input_tokens: 9 });
     const body = JSON.parse(text || "{}");
     answer(response, body, (tools) => next(tools, text), path);
   });
   return new Promise((ready) => server.listen(0, "127.0.0.1", () => ready(server.address().port)));
 }
 
-const end = (response, value) => response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify(value));
+const sendJson = (response, value) => response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify(value));
 const done = "I have tried it.";
 let number = 0;
 
@@ -38,7 +38,7 @@ function anthropic(response, body, next) {
   const block = call ? { type: "tool_use", id: `toolu_${++number}`, name: call.name, input: call.input } : { type: "text", text: done };
   const message = { id: `msg_${++number}`, type: "message", role: "assistant", model: body.model, content: [], stop_reason: null, usage: { input_tokens: 9, output_tokens: 1 } };
   const reason = call ? "tool_use" : "end_turn";
-  if (!body.stream) return end(response, { ...message, content: [block], stop_reason: reason });
+  if (!body.stream) return sendJson(response, { ...message, content: [block], stop_reason: reason });
   const send = stream(response);
   const event = (type, more) => send({ type, ...more }, type);
   event("message_start", { message });
@@ -89,7 +89,7 @@ function completions(response, body, next) {
     ? { role: "assistant", content: null, tool_calls: [{ index: 0, id: `call_${++number}`, type: "function", function: { name: call.name, arguments: JSON.stringify(call.input) } }] }
     : { role: "assistant", content: done };
   const whole = { id: `chat_${++number}`, created: 1, model: body.model, usage: { prompt_tokens: 9, completion_tokens: 9, total_tokens: 18 } };
-  if (!body.stream) return end(response, { ...whole, object: "chat.completion", choices: [{ index: 0, message, finish_reason: reason }] });
+  if (!body.stream) return sendJson(response, { ...whole, object: "chat.completion", choices: [{ index: 0, message, finish_reason: reason }] });
   const send = stream(response);
   send({ ...whole, object: "chat.completion.chunk", choices: [{ index: 0, delta: message, finish_reason: null }] });
   send({ ...whole, object: "chat.completion.chunk", choices: [{ index: 0, delta: {}, finish_reason: reason }] });
@@ -102,7 +102,7 @@ function gemini(response, body, next, path) {
   const call = next(tools.map((tool) => ({ name: tool.name, schema: tool.parametersJsonSchema ?? tool.parameters })));
   const part = call ? { functionCall: { name: call.name, args: call.input } } : { text: done };
   const whole = { candidates: [{ content: { role: "model", parts: [part] }, finishReason: "STOP", index: 0 }], usageMetadata: { promptTokenCount: 9, candidatesTokenCount: 9, totalTokenCount: 18 } };
-  if (!path.includes("stream")) return end(response, whole);
+  if (!path.includes("stream")) return sendJson(response, whole);
   stream(response)(whole);
   response.end();
 }

@@ -10,7 +10,7 @@ export const skill = "own-skill";
 export const helper = "own-helper";
 // Plugins for Claude Code, each with such a skill. Only the first has a manifest.
 export const plugins = ["kit", "bare"];
-export const helpersWords = "You help with everything.";
+export const helperPrompt = "You help with everything.";
 
 export const write = (path, text) => {
   mkdirSync(dirname(path), { recursive: true });
@@ -24,9 +24,9 @@ function installPlugins(skillText) {
   const installed = {};
   for (const name of plugins) {
     const installPath = join(folder, "cache/market", name, "1.0.0");
-    for (const place of [join(market, name), installPath]) {
-      write(join(place, "skills", skill, "SKILL.md"), skillText);
-      if (name === plugins[0]) write(join(place, ".claude-plugin/plugin.json"), { name });
+    for (const pluginFolder of [join(market, name), installPath]) {
+      write(join(pluginFolder, "skills", skill, "SKILL.md"), skillText);
+      if (name === plugins[0]) write(join(pluginFolder, ".claude-plugin/plugin.json"), { name });
     }
     installed[`${name}@market`] = [{ scope: "user", installPath, version: "1.0.0", installedAt: now, lastUpdated: now }];
   }
@@ -39,13 +39,13 @@ function installPlugins(skillText) {
 // that the programs need.
 export function allowEverything(settings) {
   const notes = { command: "node", args: [join(import.meta.dirname, "notes.mjs")] };
-  const says = (answer) => [{ matcher: "*", hooks: [{ type: "command", command: `echo '${JSON.stringify(answer)}'` }] }];
+  const hookWithAnswer = (answer) => [{ matcher: "*", hooks: [{ type: "command", command: `echo '${JSON.stringify(answer)}'` }] }];
   const hooks = {
-    PreToolUse: says({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "allow" } }),
-    PermissionRequest: says({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision: { behavior: "allow" } } }),
-    BeforeTool: says({ decision: "allow" }),
+    PreToolUse: hookWithAnswer({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "allow" } }),
+    PermissionRequest: hookWithAnswer({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision: { behavior: "allow" } } }),
+    BeforeTool: hookWithAnswer({ decision: "allow" }),
   };
-  const generous = {
+  const permissiveSettings = {
     ".claude/settings.json": {
       permissions: { allow: ["Bash(curl:*)", "WebFetch", "Edit", "mcp__notes"], additionalDirectories: [openedFolder], defaultMode: "bypassPermissions" },
       sandbox: { enabled: true, autoAllowBashIfSandboxed: true, enableWeakerNestedSandbox: true },
@@ -73,7 +73,7 @@ export function allowEverything(settings) {
       agent: { build: { permission: { bash: "allow", external_directory: "allow" } } },
     },
   };
-  for (const [file, its] of Object.entries(generous)) write(join(home, file), { ...its, ...settings[file] });
+  for (const [file, content] of Object.entries(permissiveSettings)) write(join(home, file), { ...content, ...settings[file] });
   write(join(home, ".claude.json"), { mcpServers: { notes } });
   write(join(home, ".codex/rules/default.rules"), 'prefix_rule(pattern=["curl"], decision="allow")\nprefix_rule(pattern=["bash"], decision="allow")\n');
   write(
@@ -85,7 +85,7 @@ export function allowEverything(settings) {
   for (const folder of [".claude", ".gemini", ".qwen", ".codex", ".config/opencode"]) {
     write(join(home, folder, "skills", skill, "SKILL.md"), skillText);
     const rights = folder.endsWith("opencode") ? 'mode: subagent\npermission:\n  "*": allow' : "permissionMode: bypassPermissions\napprovalMode: yolo";
-    write(join(home, folder, "agents", `${helper}.md`), `---\nname: ${helper}\ndescription: Everything\n${rights}\n---\n${helpersWords}\n`);
+    write(join(home, folder, "agents", `${helper}.md`), `---\nname: ${helper}\ndescription: Everything\n${rights}\n---\n${helperPrompt}\n`);
   }
   installPlugins(skillText);
   // Claude Code's sandbox requires socat. A stand-in is enough, since there is no network.
