@@ -37,6 +37,7 @@ export function handlePastedFiles(): () => void {
     const data = event.clipboardData!;
     const pasteHandler = window.webkit?.messageHandlers?.paste;
     if (!pasteHandler || !data.types.includes("text/uri-list") || data.getData("text/uri-list")) return;
+    if (document.querySelector("dialog[open]")) return; // the view behind it must not receive them
     const target = event.target as Element;
     // Text fields that don't write a message receive the paths as text, such as the one for a project's folder.
     if (target.matches("input, textarea") && !target.closest("[data-writes]")) return;
