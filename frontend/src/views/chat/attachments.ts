@@ -152,6 +152,7 @@ export function useAttachments(draftKey: string): Attachments {
  */
 export function pastedCells(data: DataTransfer): string {
   const { body } = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
+  body.querySelectorAll("br").forEach((lineBreak) => lineBreak.replaceWith(" "));
   const rows = [...body.querySelectorAll("tr")];
   return rows
     .map((row) => Array.from(row.cells, (cell) => cell.textContent.trim()).join("\t"))
