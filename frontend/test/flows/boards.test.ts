@@ -185,15 +185,22 @@ test("a card is dropped in the right place even if others are added meanwhile, a
   await page.mouse.up();
   await expect.poll(() => garden.cards[0], { timeout }).toBe(carried);
 
-  // A fast drag leaves the list with its first movement. The card must not follow the pointer after the drop.
+  // A drag can leave the list with its first movement, fast or at the edge. The card must not follow the pointer after
+  // the drop.
   const [x, y] = await middleOf(carried);
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x, 0);
-  await page.mouse.up();
-  await page.mouse.move(x, y);
-  await page.mouse.move(x + 20, y);
-  expect(await page.locator("[data-carried]").count()).toBe(0);
+  const { y: top } = (await page.getByRole("list", { name: "Cards" }).boundingBox())!;
+  for (const [from, to] of [
+    [y, 0],
+    [top + 2, top - 1],
+  ] as const) {
+    await page.mouse.move(x, from);
+    await page.mouse.down();
+    await page.mouse.move(x, to);
+    await page.mouse.up();
+    await page.mouse.move(x, y);
+    await page.mouse.move(x + 20, y);
+    expect(await page.locator("[data-carried]").count()).toBe(0);
+  }
 
   const placeOf = (name: string) => garden.cards.findIndex(({ title }: { title?: string }) => title === name);
   const place = placeOf("Unhurried");

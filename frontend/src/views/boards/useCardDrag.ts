@@ -127,9 +127,10 @@ export function useCardDrag(arrangement: Arrangement, { free, order, onOrder, on
       if (pointerType === "touch") drag.touchTimer = setTimeout(() => beginDrag(drag), 350);
       currentDrag.current = drag;
     },
-    onPointerMove: ({ clientX, clientY, pointerId }: PointerEvent) => {
+    onPointerMove: ({ clientX, clientY, pointerId, buttons }: PointerEvent) => {
       const drag = currentDrag.current;
       if (!drag) return;
+      if (buttons === 0) return void endDrag(); // the button was released outside of the list
       drag.x = clientX;
       drag.y = clientY;
       if (drag.isDragging || drag.touchTimer || Math.hypot(drag.x - drag.start.x, drag.y - drag.start.y) < 5) return;
