@@ -134,8 +134,13 @@ TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
     page.click("nav a[href='#/settings']");
     page.run(R"(
         const place = document.body.appendChild(document.createElement("section"));
-        place.innerHTML = `<style>section p { margin: 0; color: #fefefe; white-space: pre-wrap }</style>
-            <p><input type="checkbox">Dear <b>Ada</b></p><p>See\nyou</p><textarea></textarea>`;
+        place.innerHTML = `<style>
+                section p { margin: 0; color: #fefefe; white-space: pre-wrap }
+                section a { display: flex }
+                section small { display: none }
+            </style>
+            <p><input type="checkbox">Dear <b>Ada</b></p><a>Tea</a><a>Milk</a><small>Hidden</small><p>See\nyou</p>
+            <textarea></textarea>`;
         window.field = place.lastChild;)");
     const auto press = [&](const std::string& key) {
         page.type("section textarea", "\uE009" + key + "\uE000");  // with Ctrl
@@ -158,9 +163,23 @@ TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
         const [first, last] = field.parentElement.querySelectorAll("p");
         getSelection().setBaseAndExtent(first, 0, last, 1);
         document.execCommand("copy");)");
-    EXPECT_EQ(press("v"), "Dear Ada\n\nSee\nyou");
+    EXPECT_EQ(press("v"), "Dear Ada\n\nTea\nMilk\nSee\nyou");
     EXPECT_THAT(page.run("return html").get<std::string>(),
                 AllOf(HasSubstr("<b"), Not(HasSubstr("rgb(254, 254, 254)"))));
+
+    // A triple click also selects the start of the next paragraph.
+    for (const char* const element : {"b", "figcaption"})
+        EXPECT_EQ(page.run(R"(
+            const [first, last] = field.parentElement.querySelectorAll("p");
+            first.after(last);
+            first.replaceChildren(document.createElement(given[0]));
+            first.firstChild.textContent = "Ada";
+            getSelection().setBaseAndExtent(first, 0, last, 0);
+            document.execCommand("copy");
+            return navigator.clipboard.readText();)",
+                           {element}),
+                  "Ada\n")
+            << element;
 }
 
 TEST(Window, ClosesWhileAPictureIsLoading) {

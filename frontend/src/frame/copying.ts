@@ -1,32 +1,45 @@
-/** Returns the text nodes below the root, or only those in the range. */
-function textsIn(root: Node, range?: Range): Text[] {
-  const texts = [];
-  const nodes = document.createNodeIterator(root, NodeFilter.SHOW_TEXT);
+/**
+ * Returns the elements and texts below the root, or only those in the range. Skips code, which has thousands of them,
+ * and formulas.
+ */
+function nodesIn(root: Node, range?: Range): (Element | Text)[] {
+  const found: (Element | Text)[] = [];
+  const nodes = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
+    node instanceof Element && node.matches("pre, math") ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+  );
   for (let node = nodes.nextNode(); node; node = nodes.nextNode())
-    if (!range || range.intersectsNode(node)) texts.push(node as Text);
-  return texts;
+    if (!range || range.intersectsNode(node)) found.push(node as Element | Text);
+  return found;
 }
+
+const inlineElements = "a, b, button, code, em, i, label, small, span, strong, time";
 
 /** Returns a copy of the selected content without its controls. */
 function copyOf(range: Range): HTMLElement {
-  const root = range.commonAncestorContainer;
+  const container = range.commonAncestorContainer;
+  const root = container instanceof Element ? container : container.parentElement!;
   let copy: Node = range.cloneContents();
-  // Some line breaks are visible only through the page's styles, which the copy doesn't have.
-  const visibleTexts = textsIn(root, range);
-  textsIn(copy).forEach((text, index) => {
-    const parent = visibleTexts[index]?.parentElement;
-    if (!parent || parent.closest("pre") || !getComputedStyle(parent).whiteSpace.startsWith("pre")) return;
-    text.replaceWith(
-      ...text.data.split("\n").flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])),
-    );
+  // The copy lacks the page's styles. Some elements are hidden and some line breaks are visible only through them.
+  const originals = root.closest("pre") ? [] : nodesIn(root, range);
+  const copies = nodesIn(copy);
+  originals.forEach((original, index) => {
+    const node = copies[index]!;
+    const { display, whiteSpace } = getComputedStyle(original instanceof Element ? original : original.parentElement!);
+    if (node instanceof Text) {
+      if (!whiteSpace.startsWith("pre")) return;
+      node.replaceWith(
+        ...node.data.split("\n").flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])),
+      );
+    } else if (display === "none") node.remove();
+    else if (node.matches(inlineElements) && /^(block|flex|grid)$/.test(display)) {
+      const line = document.createElement("div");
+      node.replaceWith(line);
+      line.append(node);
+    }
   });
   // Rows, list items and lines of code also need the elements around them.
   const wrapperElements = "a, code, del, em, ol, pre, span, strong, table, tbody, thead, tr, ul";
-  for (
-    let at = root instanceof Element ? root : root.parentElement;
-    at?.matches(wrapperElements);
-    at = at.parentElement
-  ) {
+  for (let at: Element | null = root; at?.matches(wrapperElements); at = at.parentElement) {
     const wrapper = at.cloneNode();
     wrapper.appendChild(copy);
     copy = wrapper;
@@ -45,7 +58,8 @@ function copyOf(range: Range): HTMLElement {
 function textOf(content: HTMLElement): string {
   const container = document.body.appendChild(document.createElement("div"));
   container.attachShadow({ mode: "open" }).append(content);
-  const text = content.innerText;
+  // A triple click also selects the start of the next paragraph, which would add an empty line.
+  const text = content.innerText.replace(/\n\n$/, "\n");
   container.remove();
   return text;
 }
@@ -62,7 +76,8 @@ export function handleCopy(): () => void {
     const text = selection.toString();
     const content = copyOf(selection.getRangeAt(0));
     event.clipboardData!.setData("text/html", content.innerHTML);
-    event.clipboardData!.setData("text/plain", text.includes("\n") ? textOf(content) : text);
+    // Nothing is left of a selection that contains only the title of a code block.
+    event.clipboardData!.setData("text/plain", (text.includes("\n") && textOf(content)) || text);
     event.preventDefault();
   };
   window.addEventListener("copy", copy);
