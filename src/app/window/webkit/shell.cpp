@@ -117,7 +117,6 @@ gboolean filter_context_menu(WebKitContextMenu* menu, WebKitHitTestResult* hit) 
             case WEBKIT_CONTEXT_MENU_ACTION_DELETE:
             case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
             case WEBKIT_CONTEXT_MENU_ACTION_SPELLING_GUESS:
-            case WEBKIT_CONTEXT_MENU_ACTION_COPY_IMAGE_TO_CLIPBOARD:
                 break;
             case WEBKIT_CONTEXT_MENU_ACTION_COPY_LINK_TO_CLIPBOARD:
                 if (!is_app_url(webkit_hit_test_result_get_link_uri(hit))) break;
