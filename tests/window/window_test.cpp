@@ -157,6 +157,17 @@ TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
     page.type("section textarea", "Long\uE009a\uE000x");  // Ctrl+A replaces all of it by mistake
     EXPECT_EQ(press("z"), "Long");
     EXPECT_EQ(press("z"), "");
+    page.type("section textarea", "One two");
+    page.run(R"(
+        const report = (name, inputType) => field.dispatchEvent(new InputEvent(name, { inputType, bubbles: true }));
+        report("beforeinput", "deleteByDrag");
+        field.value = "two";
+        report("beforeinput", "insertFromDrop");
+        field.value = "two One";
+        report("input", "deleteByDrag");
+        report("input", "insertFromDrop");)");
+    EXPECT_EQ(press("z"), "One two");
+    EXPECT_EQ(press("z"), "");
 
     page.run(R"(
         field.addEventListener("paste", ({ clipboardData }) => (window.html = clipboardData.getData("text/html")));

@@ -71,6 +71,8 @@ export function handleUndoKeys(): () => void {
     const field = fieldOf(event);
     const { isComposing, inputType = "insertText" } = event as InputEvent;
     if (!field || isComposing) return;
+    // Text that is dragged within the field is deleted before this event, but reported as deleted only after it.
+    if (inputType === "insertFromDrop" && histories.get(field)?.kind === "deleteByDrag") return;
     const history = historyOf(field);
     const replacesText = field.selectionStart !== field.selectionEnd;
     if (replacesText || history.kind !== inputType || event.timeStamp - history.time > typingPause)
