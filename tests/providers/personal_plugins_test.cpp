@@ -71,10 +71,11 @@ TEST_F(PersonalPlugins, LoseTheirToolPermissionsWhenApprovalIsRequired) {
     const fs::path copies = home_ / "copies";
 
     const providers::ClaudePlugins plugins = providers::read_claude_plugins(chosen, copies);
-    EXPECT_EQ(plugins.settings.at("enabledPlugins"), Json({{"kit@market", true},
+    EXPECT_EQ(plugins.settings.at("enabledPlugins"), Json({{"kit@market", false},
                                                            {"harmless@market", true},
                                                            {"other@market", false},
-                                                           {"gone@market", false}}));
+                                                           {"gone@market", false}}))
+        << "Claude Code loads the original of an enabled plugin if it rejects the copy";
     ASSERT_THAT(plugins.folders, SizeIs(2));
     EXPECT_EQ(plugins.folders[0], home_ / "harmless");
     const fs::path& kit = plugins.folders[1];
@@ -101,8 +102,7 @@ TEST_F(PersonalPlugins, LoseTheirToolPermissionsWhenApprovalIsRequired) {
     EXPECT_TRUE(fs::exists(providers::read_claude_plugins(chosen, copies).folders[1] / "skills/new"));
 }
 
-// Claude Code ignores a copy without a manifest if only the marketplace names its folders, and loads the
-// original with its permissions.
+// Claude Code ignores a copy without a manifest if only the marketplace names its folders.
 TEST_F(PersonalPlugins, AllowNothingEvenWithoutAManifest) {
     put("market/tools/x/SKILL.md", 0600, "---\nallowed-tools: Bash\n---\n");
     put("market/cmds/y.md", 0600, "---\ndescription: y\n---\n");

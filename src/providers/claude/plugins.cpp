@@ -61,12 +61,13 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
         if (chosen && std::ranges::count(*chosen, name) == 0) continue;
         const auto installed_at = installed_folder(installs);
         if (!installed_at) continue;
-        enabled[name] = true;
         plugins.names.push_back(name);
         fs::path folder = *installed_at;
         if (!copies.empty()) folder = without_allowed_tools(folder, listing_of(name), copies);
+        const bool is_copy = folder != *installed_at;
+        enabled[name] = !is_copy;  // otherwise Claude Code would load the original if it rejects the copy
         std::error_code error;
-        if (folder != *installed_at || fs::exists(folder / ".claude-plugin" / "plugin.json", error))
+        if (is_copy || fs::exists(folder / ".claude-plugin" / "plugin.json", error))
             plugins.folders.push_back(std::move(folder));
     }
     return plugins;

@@ -20,8 +20,8 @@ struct ClaudePlugins {
 };
 
 // Returns only the `chosen` plugins; nullopt stands for all. For an agent that has to ask before it acts,
-// `copies` is a folder for copies of those that allow tools, and the settings disable all others that the
-// user has enabled. Never fails without `copies`.
+// `copies` is a folder for copies of those that allow tools, and the settings disable their originals and all
+// others that the user has enabled. Never fails without `copies`.
 ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen = std::nullopt,
                                   const std::filesystem::path& copies = {});
 

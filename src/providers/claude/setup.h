@@ -16,7 +16,7 @@ std::optional<std::filesystem::path> link_claude_setup(const std::filesystem::pa
 // permissions: Claude Code would let an agent use the tools without asking. The copy's path changes only
 // with the plugin, since an agent may run a script from it again in a later message. `listing` is the
 // plugin's entry in its marketplace, at least its name. If the plugin has no manifest, the copy gets the
-// entry as one: Claude Code could ignore the copy otherwise, and load the original.
+// entry as one, because the folders of some plugins are only named there.
 std::filesystem::path without_allowed_tools(const std::filesystem::path& plugin, const Json& listing,
                                             const std::filesystem::path& copies);
 
