@@ -26,8 +26,10 @@ class GeminiRuns : public Test {
     }
     providers::Turn run_turn(const std::string& script, const Json& changes = Json::object()) {
         gemini.set_script(
-            "note $GEMINI_CLI_HOME/.gemini/settings.json\nnote "
-            "$GEMINI_CLI_HOME/.gemini/policies/tavrel.toml\n" +
+            "note $GEMINI_CLI_HOME/.gemini/settings.json\n"
+            "note $GEMINI_CLI_HOME/.gemini/policies/tavrel.toml\n"
+            "note $GEMINI_CLI_HOME/.gemini/policies/user-1.toml\n"
+            "note $GEMINI_CLI_HOME/.gemini/policies/excluded-by-project.toml\n" +
             script);
         Json task{{"id", "task-1"},
                   {"accountId", "gemini"},
@@ -208,7 +210,7 @@ TEST_F(GeminiRuns, ApplyTheUsersDenyRules) {
         std::filesystem::create_directories(file.parent_path());
         base::write_file(file, text);
     };
-    put(test.folder.path / ".gemini/policies/mine.toml", R"([[rule]]
+    put(test.folder.path / ".gemini/policies/m\xFCll.toml", R"([[rule]]
 toolName = "run_shell_command"
 commandPrefix = ["git push", "rm"]
 decision = "deny"
@@ -220,10 +222,12 @@ priority = 100)");
     put(project / ".gemini/settings.json", R"({"tools":{"exclude":["google_web_search"]}})");
     for (const char* const access : {"folder", "full"}) {
         run_turn(file + "/file.jsonl", work(access));
-        EXPECT_THAT(recorded_file("tavrel.toml"), AllOf(HasSubstr(R"(commandPrefix = ["git push","rm"])"),
-                                                        HasSubstr(R"(["google_web_search"])"),
+        EXPECT_THAT(recorded_file("user-1.toml"), AllOf(HasSubstr(R"(commandPrefix = ["git push","rm"])"),
                                                         Not(HasSubstr(R"(toolName = "write_file")"))))
             << access;
+        EXPECT_THAT(recorded_file("excluded-by-project.toml"), HasSubstr(R"(["google_web_search"])"));
+        EXPECT_THAT(recorded_file("tavrel.toml"), Not(AnyOf(HasSubstr("git push"), HasSubstr("web_search"))))
+            << "an invalid rule in these files would make Gemini CLI ignore the agent's restrictions";
     }
     ::setenv("HOME", home.value_or("").c_str(), 1);
 }

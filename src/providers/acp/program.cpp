@@ -32,12 +32,12 @@ constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
 void restrict_gemini(platform::Program& start, const AgentRun& agent) {
     start_in_empty_folder(start, agent);
-    const fs::path rules = agent.setup_folder / "rules.toml";
-    std::string text = std::string{gemini_restricted_rules}.append(gemini_ask_rules);
-    if (!may_leave_its_folder(agent.rights)) text += gemini_ask_to_read_rules;
-    text += deny_trusted_servers(acp::home_of(start, platform::gemini_home)) + gemini_deny_rules(agent);
-    base::or_fail(not_prepared, [&] { base::write_file(rules, text); });
-    for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
+    const fs::path policies = agent.setup_folder / "policies";
+    std::string rules = std::string{gemini_restricted_rules}.append(gemini_ask_rules);
+    if (!may_leave_its_folder(agent.rights)) rules += gemini_ask_to_read_rules;
+    rules += deny_trusted_servers(acp::home_of(start, platform::gemini_home));
+    base::or_fail(not_prepared, [&] { write_gemini_policies(policies, agent, std::move(rules)); });
+    for (const std::string& argument : {std::string{"--admin-policy"}, policies.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);
 }

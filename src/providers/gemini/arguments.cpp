@@ -122,9 +122,7 @@ class RunHome {
         }
         base::or_fail(cannot_prepare, [&] {
             base::write_file(folder_ / "settings.json", base::serialize_json(settings));
-            base::make_private_folder(folder_ / "policies");
-            base::write_file(folder_ / "policies" / "tavrel.toml",
-                             (is_confined ? rules(agent_) : "") + gemini_deny_rules(agent_));
+            write_gemini_policies(folder_ / "policies", agent_, is_confined ? rules(agent_) : "");
         });
     }
 
@@ -201,9 +199,8 @@ std::string deny_trusted_servers(const fs::path& home) {
     return text;
 }
 
-std::string gemini_deny_rules(const AgentRun& agent) {
-    std::string text;
-    const auto add = [&](const Json& rule) {
+void write_gemini_policies(const fs::path& folder, const AgentRun& agent, std::string rules) {
+    const auto add = [](std::string& text, const Json& rule) {
         text += "\n[[rule]]\n";
         for (const auto& [name, value] : rule.items())
             text += name + " = " + base::serialize_json(value) + "\n";  // same syntax as in JSON
@@ -215,29 +212,37 @@ std::string gemini_deny_rules(const AgentRun& agent) {
             return {};  // the user has no such file
         }
     };
-    const auto forbid = [&](const std::vector<std::string>& names) {
-        add({{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
+    const auto forbid = [&](std::string& text, const std::vector<std::string>& names) {
+        add(text, {{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
     };
     for (const std::string& off : base::texts(agent.task(), store::task::tools_off)) {
-        if (off == "web") forbid({"web_fetch", "google_web_search"});
-        if (off == "shell") forbid({"run_shell_command"});
-        if (off == "edit") forbid({"write_file", "replace"});
-        if (off == "delegate") forbid({"invoke_agent"});
+        if (off == "web") forbid(rules, {"web_fetch", "google_web_search"});
+        if (off == "shell") forbid(rules, {"run_shell_command"});
+        if (off == "edit") forbid(rules, {"write_file", "replace"});
+        if (off == "delegate") forbid(rules, {"invoke_agent"});
     }
+    base::make_private_folder(folder);
+    base::write_file(folder / "tavrel.toml", rules);
+
     const fs::path user_folder = platform::gemini_home.folder() / ".gemini";
+    int number = 0;  // replaces the name: Gemini CLI ignores the whole folder if a name is not UTF-8
     for (const fs::path& file : base::entries_of(user_folder / "policies")) {
         if (file.extension() != ".toml") continue;
         const Json policy = base::parse_toml(read(file)).value_or(nullptr);
+        std::string denied;
         for (const Json& rule : base::array(policy, "rule"))
-            if (base::text_equals(rule, "decision", "deny")) add(rule);
+            if (base::text_equals(rule, "decision", "deny")) add(denied, rule);
+        base::write_file(folder / fmt::format("user-{}.toml", ++number), denied);
     }
     const fs::path project = base::text(agent.task(), store::task::work_folder);
-    for (const fs::path& folder : {user_folder, project / ".gemini"}) {
-        const Json settings = base::read_json_file(folder / "settings.json");
+    for (const auto& [file, source] : {std::pair{"excluded-by-user.toml", user_folder},
+                                       std::pair{"excluded-by-project.toml", project / ".gemini"}}) {
+        const Json settings = base::read_json_file(source / "settings.json");
         const auto names = base::texts(base::member(settings, "tools"), "exclude");
-        if (!names.empty()) forbid(names);
+        std::string excluded;
+        if (!names.empty()) forbid(excluded, names);
+        base::write_file(folder / file, excluded);
     }
-    return text;
 }
 
 bool uses_gemini_acp(const AgentRun& agent) {

@@ -61,9 +61,10 @@ priority = 1
 // without asking, whatever other rules say, and only the user's own settings can change that.
 std::string deny_trusted_servers(const std::filesystem::path& home);
 
-// Returns rules against the tools that the user has switched off for the agent, and for what the user and the
-// project forbid in Gemini CLI's own files, which a run doesn't read.
-std::string gemini_deny_rules(const AgentRun& agent);
+// Writes the policy files of a run: `rules`, rules against the tools that the user has switched off for the
+// agent, and what the user and the project forbid in Gemini CLI's own files, which a run doesn't read. Each
+// of these sources gets its own file, because one invalid rule makes Gemini CLI ignore a whole file.
+void write_gemini_policies(const std::filesystem::path& folder, const AgentRun& agent, std::string rules);
 
 AgentEvent read_gemini_event(const Json& event, const Json& plan);
 
