@@ -63,12 +63,17 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
         if (!installed_at) continue;
         plugins.names.push_back(name);
         fs::path folder = *installed_at;
-        if (!copies.empty()) folder = without_allowed_tools(folder, listing_of(name), copies);
+        std::error_code error;
+        const bool has_manifest = fs::exists(folder / ".claude-plugin" / "plugin.json", error);
+        if (!copies.empty()) {
+            // Marketplaces can be large, so only plugins without a manifest are looked up.
+            const Json listing =
+                has_manifest ? Json{{"name", name.substr(0, name.find('@'))}} : listing_of(name);
+            folder = without_allowed_tools(folder, listing, copies);
+        }
         const bool is_copy = folder != *installed_at;
         enabled[name] = !is_copy;  // otherwise Claude Code would load the original if it rejects the copy
-        std::error_code error;
-        if (is_copy || fs::exists(folder / ".claude-plugin" / "plugin.json", error))
-            plugins.folders.push_back(std::move(folder));
+        if (is_copy || has_manifest) plugins.folders.push_back(std::move(folder));
     }
     return plugins;
 }
