@@ -11,6 +11,7 @@
 #include "attachments/folder_scan.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/parallel.h"
 #include "base/text.h"
 
 namespace attachments {
@@ -171,6 +172,21 @@ StoredAttachment stage(const fs::path& source, const fs::path& destination, cons
     return {false, name, target};
 }
 
+// Writes the files to the disk, because the records that name them are synced immediately. Syncing the whole
+// disk instead would also wait for other programs, for as long as they write.
+void sync_files(const std::vector<StoredAttachment>& staged) {
+    std::vector<fs::path> files;
+    for (const StoredAttachment& item : staged) {
+        if (!fs::is_directory(item.path)) {
+            files.push_back(item.path);
+            continue;
+        }
+        for (const fs::directory_entry& entry : fs::recursive_directory_iterator{item.path})
+            if (entry.is_regular_file()) files.push_back(entry.path());
+    }
+    base::in_parallel(files.size(), [&](std::size_t i) { base::sync_file(files[i]); });
+}
+
 void move_all(std::vector<StoredAttachment>& staged, const fs::path& folder) {
     std::vector<StoredAttachment> moved;
     for (StoredAttachment& item : staged) {
@@ -200,14 +216,7 @@ std::vector<StoredAttachment> store_attachments(const fs::path& profile, const f
     std::vector<StoredAttachment> stored;
     for (const fs::path& source : sources)
         stored.push_back(stage(source, base::or_fail(cannot_store, [&] { return batch.next(); }), databases));
-    // Records are synced immediately, so the files that they name have to be on the disk first. Syncing the
-    // whole disk is faster for thousands of files, but also waits for everything that other programs wrote.
-    for (const StoredAttachment& item : stored) {
-        if (fs::is_directory(item.path))
-            base::sync_disk_of(item.path);
-        else
-            base::or_fail(cannot_store, [&] { base::sync_file(item.path); });
-    }
+    base::or_fail(cannot_store, [&] { sync_files(stored); });
     move_all(stored, folder);
     base::sync_folder(folder);
     return stored;
