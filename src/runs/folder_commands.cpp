@@ -156,10 +156,11 @@ Json preview_revert(store::Profile& profile, const std::string& id, bool undo) {
     for (const Json& file : base::array(task, "changes"))
         changed_by_run.emplace(base::text(file, "path"));
     const std::int64_t changed_at = last_changed_at(task);
+    // Otherwise only the modification time tells whether a file was changed later.
+    const bool is_list_known = !undo && !task.contains("changesError");
     std::vector<std::string> later;
     for (const auto& [status, path] : changes.files) {
-        // For an undo, only the modification time tells whether a file was changed later.
-        const bool is_of_others = !undo && !changed_by_run.contains(base::valid_utf8(path));
+        const bool is_of_others = is_list_known && !changed_by_run.contains(base::valid_utf8(path));
         if (is_of_others || was_changed_after(folder / path, changed_at)) later.push_back(path);
     }
     return {{"count", later.size()},

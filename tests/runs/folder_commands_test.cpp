@@ -131,6 +131,15 @@ TEST_F(FolderCommands, DoNotListChangesOfAKilledRunAsLaterChanges) {
     EXPECT_EQ(runs::preview_revert(profile, "t", false)["files"], (Json{"a.txt"}));
 }
 
+TEST_F(FolderCommands, DoNotListUnlistedChangesOfARunAsLaterChanges) {
+    write(folder / "a.txt", "the run's");
+    save({{"changesError", "Restore point failed: git error"}, {"finishedAt", base::now_seconds()}});
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["count"], 0);
+    write(folder / "b.txt", "the user's");
+    fs::last_write_time(folder / "b.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["files"], (Json{"b.txt"}));
+}
+
 TEST_F(FolderCommands, DoNotRecreateAMovedFolder) {
     const std::string gone = folder.string() + " is no longer there; nothing was changed";
     const fs::path elsewhere = profile.folder / "elsewhere";

@@ -140,7 +140,8 @@ function MergeButtons({ id }: { id: string }) {
 /** Buttons to apply or discard the changes of a run, or to undo them. */
 export function ChangeActions({ task }: { task: Task }) {
   if (task.pendingMerge) return <MergeButtons id={task.id} />;
-  if (!task.checkpoint || task.discarded) return null;
+  const wasNeverApplied = task.isolated && !task.merged; // the folder has none of the changes
+  if (!task.checkpoint || task.discarded || wasNeverApplied) return null;
   return <UndoButton task={task} />;
 }
 

@@ -109,7 +109,8 @@ test("the second click of a double click doesn't undo the first one", async () =
 test("changes can be undone even if they could not be listed", async () => {
   const records = withCopy();
   const run = records.tasks![0];
-  Object.assign(run, { pendingMerge: false, changes: [], diff: "", changesError: "Restore point failed: git error" });
+  const changesError = "Restore point failed: git error";
+  Object.assign(run, { isolated: false, pendingMerge: false, changes: [], diff: "", changesError });
   const undone: string[] = [];
   await open(records, {
     revert_run: ({ id }) => {
