@@ -300,9 +300,8 @@ class AgentStream {
         has_partial_text_ = false;
         const std::string_view shown = base::trim(text);
         if (shown.empty()) return;
-        const std::string last = text_for_user_ + std::string{shown};
-        if (is_for_user) text_for_user_ = last + "\n\n";
-        run_.task()[store::task::last_answer] = last;
+        texts_.push_back({std::string{shown}, is_for_user});
+        run_.task()[store::task::last_answer] = join_texts(true);
         add_interim_text(text);
     }
 
@@ -373,7 +372,24 @@ class AgentStream {
         if (agent_.session.is_persistent)
             run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);
         save_usage();
-        return {run_.answer(), usage_.record()};
+        return {answer(), usage_.record()};
+    }
+
+    // Joins the texts that the user has to see, always with the last one, or all others.
+    std::string join_texts(bool for_user) const {
+        std::vector<std::string> selected;
+        for (const Text& text : texts_)
+            if ((text.is_for_user || &text == &texts_.back()) == for_user) selected.push_back(text.content);
+        return base::join(selected, "\n\n");
+    }
+
+    // Returns the answer. If it has a question in its middle, the question is moved to the end, because the
+    // chat collapses everything before the last words.
+    std::string answer() const {
+        const std::string last = join_texts(true);
+        const bool has_question = std::ranges::any_of(texts_, &Text::is_for_user);
+        if (!has_question || base::trim_end(run_.answer()).ends_with(last)) return run_.answer();
+        return join_texts(false) + "\n\n" + last;
     }
 
     std::string describe_failure(std::optional<int> code) {
@@ -402,7 +418,11 @@ class AgentStream {
     std::size_t complete_size_ = 0;  // length of the answer's final part; streamed text follows it
     bool has_partial_text_ = false;  // the streamed text is incomplete
     std::string interim_text_;       // texts of the agent since its last answer
-    std::string text_for_user_;      // texts that the user has to see with the last one
+    struct Text {
+        std::string content;
+        bool is_for_user;  // shown even if the agent writes more
+    };
+    std::vector<Text> texts_;  // everything that the agent has written
     bool is_unsaved_ = false;
     BrowserUse browser_{run_};
     bool is_at_browser_limit_ = false;  // has taken the maximum number of browser steps

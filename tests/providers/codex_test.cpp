@@ -111,16 +111,22 @@ TEST_F(CodexRuns, GetOnlyToolsThatTheirRightsAllow) {
         << "quick runs are not continued, so their session is not stored";
 }
 
-TEST_F(CodexRuns, KeepTheirQuestionsInTheAnswer) {
+TEST_F(CodexRuns, ShowTheirQuestionsAtTheEndOfTheAnswer) {
     const auto say = [](const char* phase, const char* text) {
         const Json item{{"type", "agent_message"}, {"text", text}, {"phase", phase}};
         return "print " + Json{{"type", "item.completed"}, {"item", item}}.dump() + "\n";
     };
-    codex.set_script("read all\n" + say("commentary", "I look.") +
-                     say("final_answer", "Which color?\n- Red\n- Blue") + say("commentary", "I go on.") +
-                     say("final_answer", "Please choose.") + R"(print {"type":"turn.completed","usage":{}})");
-    run_turn();
-    EXPECT_EQ(done["finalOutput"], "Which color?\n- Red\n- Blue\n\nPlease choose.");
+    const std::string end = "Which color?\n- Red\n- Blue\n\nPlease choose.";
+    for (const char* const last_phase : {"final_answer", "commentary"}) {
+        codex.set_script("read all\n" + say("commentary", "I look.") +
+                         say("final_answer", "Which color?\n- Red\n- Blue") + say("commentary", "I go on.") +
+                         say(last_phase, "Please choose.") + R"(print {"type":"turn.completed","usage":{}})");
+        EXPECT_EQ(run_turn().answer, "I look.\n\nI go on.\n\n" + end) << last_phase;
+        EXPECT_EQ(done["finalOutput"], end) << "the chat collapses only the texts before it";
+    }
+    codex.set_script("read all\n" + say("commentary", "I look.\n") + say("final_answer", "    code\n") +
+                     R"(print {"type":"turn.completed","usage":{}})");
+    EXPECT_EQ(run_turn().answer, "I look.\n\n\n    code\n") << "unchanged without a question";
 }
 
 // Newer models ignore that the feature `multi_agent` is disabled.
