@@ -143,6 +143,15 @@ TEST_F(CodexRuns, StartNoSubagentsUnlessTheyMayAskOthersForHelp) {
     }
 }
 
+TEST_F(CodexRuns, RetryWithoutASettingThatOldVersionsReject) {
+    codex.set_script("read all\nplay " + (transcripts / "command.jsonl").string() +
+                     "\n[agents.enabled=false]\n"
+                     "error Error loading config.toml: invalid type: boolean `false`, expected struct "
+                     "AgentRoleToml\nexit 1\n");
+    run_turn();
+    EXPECT_THAT(arguments(), AllOf(Contains("multi_agent"), Not(Contains("agents.enabled=false"))));
+}
+
 // Codex's sandbox puts an empty `.git` into the project.
 TEST_F(CodexRuns, FindTheRepositoryAboveTheProject) {
     namespace fs = std::filesystem;

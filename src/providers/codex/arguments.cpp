@@ -28,6 +28,7 @@ constexpr std::string_view user_server_prefix = "user_";
 constexpr const char* no_web = R"(web_search="disabled")";
 constexpr const char* never_asks = R"(approval_policy="never")";
 constexpr const char* system_sandbox = R"(windows.sandbox="mxc")";
+constexpr const char* no_subagents = "agents.enabled=false";
 
 class Arguments {
   public:
@@ -114,7 +115,7 @@ class Arguments {
     // if the user has enabled the second feature.
     void forbid_subagents() {
         disable({"multi_agent", "multi_agent_v2"});
-        configure({"agents.enabled=false"});
+        configure({no_subagents});
     }
 
     // Sets the sandbox mode. A resumed session accepts it only as a setting.
@@ -244,6 +245,13 @@ bool is_codex_sandbox_race(std::string_view failure) {
 }
 
 bool prepare_codex_retry(platform::Program& start, std::string_view failure) {
+    // Versions before 0.145 mistake the setting for the definition of a role.
+    if (failure.find("expected struct AgentRoleToml") != failure.npos) {
+        const auto setting = std::ranges::find(start.arguments, no_subagents);
+        if (setting == start.arguments.end()) return false;
+        start.arguments.erase(setting - 1, setting + 1);  // with its `-c`
+        return true;
+    }
     if (failure.find("required MCP servers failed to initialize") == failure.npos) return false;
     constexpr std::string_view section = "mcp_servers.", required = ".required=true";
     std::vector<std::string*> all, failed;
