@@ -340,6 +340,21 @@ TEST(AcpSession, SelectsModelAndEffortBeforeThePrompt) {
                 ElementsAre("session/set_config_option max", "session/prompt "));
 }
 
+// Other programs may never answer it.
+TEST(AcpSession, WaitsForTheAnswerToSetModelOnlyFromCodex) {
+    for (const auto& [agent, last] :
+         {std::pair{"codex-acp", "session/set_model"}, {"other", "session/prompt"}}) {
+        Request new_request = request(Rights::everything);
+        new_request.model = "new";
+        Session session{std::move(new_request)};
+        session.receive({{"id", 1}, {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", agent}}}}}});
+        const Json models = {{"availableModels", {{{"modelId", "new"}}}}};
+        const MessageEffects effects =
+            session.receive({{"id", 2}, {"result", {{"sessionId", "s"}, {"models", models}}}});
+        EXPECT_EQ(effects.replies.back()["method"], last) << agent;
+    }
+}
+
 TEST(AcpToolCalls, KeepOnlyTheChangedPartOfAFile) {
     std::string before, after;
     for (int line = 0; line < 1000; ++line) {
