@@ -135,6 +135,23 @@ TEST_F(AcpRuns, IgnorePermissionsInTheSettingsOfClaudeCode) {
     ::unsetenv("CLAUDE_CONFIG_DIR");
 }
 
+// Gemini CLI searches the web without asking, so only its policies can prevent that.
+TEST_F(AcpRuns, RestrictGeminiByPoliciesIfToolsAreSwitchedOff) {
+    AgentStandIn gemini{test.folder.path / "bin", "gemini"};
+    Json own = account;
+    own["command"] = gemini.program().string();
+    store::save_record(*test.lock(), Table::accounts, own);
+    gemini.set_script("exit 1");
+    std::filesystem::create_directories(test.folder.path / "work");
+    Json task = work();
+    task["access"] = "full";
+    for (const Json& off : {Json::array(), Json{"web"}}) {
+        task["toolsOff"] = off;
+        failure_of([&] { run_turn(task); });
+        EXPECT_EQ(base::texts(gemini.calls().back(), "arguments").size(), off.empty() ? 1 : 3) << off;
+    }
+}
+
 TEST_F(AcpRuns, ContinueWhileWaitingForApproval) {
     std::filesystem::create_directories(test.folder.path / "work");
     agent.set_script(opening + question + text("I wait. ") + "read\n" + text("Done") +

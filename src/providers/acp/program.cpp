@@ -30,16 +30,20 @@ namespace fs = std::filesystem;
 constexpr int no_sign_in = -32000;
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
+// Adds `rules`, and those against tools that are switched off.
+void add_gemini_policies(platform::Program& start, const AgentRun& agent, std::string rules = {}) {
+    const fs::path policies = agent.setup_folder / "policies";
+    base::or_fail(not_prepared, [&] { write_gemini_policies(policies, agent, std::move(rules)); });
+    start.arguments.insert(start.arguments.end(), {"--admin-policy", policies.string()});
+}
+
 void restrict_gemini(platform::Program& start, const AgentRun& agent) {
     start_in_empty_folder(start, agent);
-    const fs::path policies = agent.setup_folder / "policies";
     std::string rules = std::string{gemini_restricted_rules}.append(gemini_ask_rules);
     if (!may_leave_its_folder(agent.rights)) rules += gemini_ask_to_read_rules;
     rules += deny_trusted_servers(acp::home_of(start, platform::gemini_home));
-    base::or_fail(not_prepared, [&] { write_gemini_policies(policies, agent, std::move(rules)); });
-    for (const std::string& argument : {std::string{"--admin-policy"}, policies.string(),
-                                        std::string{"--include-directories"}, agent.folder.string()})
-        start.arguments.push_back(argument);
+    add_gemini_policies(start, agent, std::move(rules));
+    start.arguments.insert(start.arguments.end(), {"--include-directories", agent.folder.string()});
 }
 
 // Permissions of OpenCode, which has no modes. Its settings define what it asks for, and the last matching
@@ -202,9 +206,13 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
     (*start.environment)["OPENCODE_PERMISSION"] = base::serialize_json(permissions);
     (*start.environment)["OPENCODE_CONFIG_CONTENT"] = base::serialize_json(opencode_settings(permissions));
     (*start.environment)[claude_restrict_variable] = "1";
-    if (is_full) return;
+    const bool is_gemini = is_gemini_cli(command.program);
+    if (is_full) {
+        if (is_gemini) add_gemini_policies(start, agent);
+        return;
+    }
     restrict_programs(*start.environment, agent);
-    if (is_gemini_cli(command.program)) restrict_gemini(start, agent);
+    if (is_gemini) restrict_gemini(start, agent);
     if (fs::path{command.program}.filename() == "opencode") start_in_empty_folder(start, agent);
 }
 
