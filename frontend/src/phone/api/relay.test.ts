@@ -47,11 +47,25 @@ test("a message on a dead connection fails soon, while pictures on a slow one ke
   void get("/api/image").catch(noPicture);
   await vi.waitFor(() => expect(sent).toHaveLength(4));
   vi.advanceTimersByTime(10_000);
-  await Promise.resolve();
+  await new Promise(setImmediate);
   expect(problem).not.toHaveBeenCalled();
   vi.advanceTimersByTime(6000);
   await vi.waitFor(() => expect(problem).toHaveBeenCalledWith(expect.any(UnreachableError)));
   expect(noPicture).not.toHaveBeenCalled();
+});
+
+test("a photo is given minutes to pass a slow connection, and on a dead one it can then be sent again", async () => {
+  const problem = vi.fn();
+  const body = new Blob([new Uint8Array(1_100_000)]);
+  void ask({ method: "POST", path: "/api/upload", headers: {}, body }).catch(problem);
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(10));
+  void get("/api/state").catch(() => undefined);
+  await vi.waitFor(() => expect(sent.at(-1)!.d).toMatch(/^[^:]+:0:1:/));
+  vi.advanceTimersByTime(200_000);
+  await new Promise(setImmediate);
+  expect(problem).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(60_000);
+  await vi.waitFor(() => expect(problem).toHaveBeenCalledWith(expect.any(UnreachableError)));
 });
 
 test("requests that wait behind a picture are not repeated while its pieces arrive", async () => {

@@ -16,6 +16,11 @@ const timeoutFor = (bytes: number) => (bytes > 1_000_000 ? 600_000 : 90_000);
 const maxSilence = 30_000;
 /** Milliseconds without a message after which a connection that has left a request unanswered is probably dead. */
 const shortSilence = 5000;
+/**
+ * The same shortly after a part of a large request was sent. On a slow connection, the phone's buffers can take minutes
+ * to empty, and nothing arrives meanwhile.
+ */
+const uploadSilence = 180_000;
 
 /**
  * Maximum number of pieces of a request; the computer accepts 61. The smaller the pieces, the sooner other requests get
@@ -220,12 +225,13 @@ export function createRelaySender(pairId: string, computerKey: string) {
         // If nothing arrives now either, the connection is probably dead, and what the user does has to be sent again.
         // After a phone has slept, answers can arrive just after this. Pictures go on loading: on a slow connection,
         // one piece can take half a minute, and nothing else arrives meanwhile.
-        const { receivedAt } = connection;
+        const { receivedAt, busyAt } = connection;
+        const silence = Date.now() - busyAt < uploadSilence ? uploadSilence : shortSilence;
         setTimeout(() => {
-          if (connection.receivedAt !== receivedAt) return;
+          if (connection.receivedAt !== receivedAt || connection.busyAt !== busyAt) return;
           connection.failRequests(connectionLost(), "POST");
           connection.retire();
-        }, shortSilence);
+        }, silence);
       }, timeout);
     });
     for (let index = 0; index < count; index++) {
