@@ -289,8 +289,12 @@ TEST_F(PhoneViews, OpenTheLastUsedChat) {
 
 TEST_F(PhoneViews, LinkAnAnnouncementToItsReport) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
-    store::append_message(*test.lock(), chat, "assistant", "News is ready", {{"reportConversation", "news"}});
-    EXPECT_EQ(get("/api/chat?agent=ann").json()["messages"][0]["report"], "news");
+    const std::string news = store::create_conversation(*test.lock(), "service", "", "ann");
+    for (const std::string& report : {news, std::string{"deleted"}})
+        store::append_message(*test.lock(), chat, "assistant", "Ready", {{"reportConversation", report}});
+    const Json messages = get("/api/chat?agent=ann&conversation=" + chat).json()["messages"];
+    EXPECT_EQ(messages[0]["report"], news);
+    EXPECT_FALSE(messages[1].contains("report"));
 }
 
 TEST_F(PhoneViews, ReportUnappliedChanges) {

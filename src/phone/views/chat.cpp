@@ -17,6 +17,7 @@
 #include "runs/approval_check.h"
 #include "runs/request_text.h"
 #include "runs/title.h"
+#include "store/chats/conversations.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
@@ -105,8 +106,6 @@ Json shown_message(const Json& message, const GeneratedImages& generated = {}) {
                   {"docs", std::move(docs)},
                   {"images", std::move(images)}};
     const Json& metadata = base::member(message, "metadata");
-    if (const Json& report = base::member(metadata, "reportConversation"); report.is_string())
-        shown["report"] = report;
     if (Json attempts = attempts_of(metadata); !attempts.empty()) shown["attempts"] = std::move(attempts);
     if (base::flag(metadata, "tavrelNote")) {
         shown["failure"] = shown["text"];
@@ -252,7 +251,9 @@ Json load_timeline(Connection& db, std::string_view conversation, const Json& la
     auto between = unanswered_runs(db, conversation, messages, last, generated);
     std::vector<Json> timeline = std::move(between[0]);
     for (std::size_t i = 0; i < messages.size(); ++i) {
-        timeline.push_back(shown_message(messages[i], generated));
+        Json& shown = timeline.emplace_back(shown_message(messages[i], generated));
+        const auto report = base::text(base::member(messages[i], "metadata"), "reportConversation");
+        if (!report.empty() && store::conversation_exists(db, report)) shown["report"] = report;
         std::ranges::move(between[i + 1], std::back_inserter(timeline));
     }
     if (timeline.size() > max_messages) timeline.erase(timeline.begin(), timeline.end() - max_messages);
