@@ -156,7 +156,7 @@ Json preview_revert(store::Profile& profile, const std::string& id, bool undo) {
     for (const Json& file : base::array(task, "changes"))
         changed_by_run.emplace(base::text(file, "path"));
     const std::int64_t changed_at = last_changed_at(task);
-    // Otherwise only the modification time tells whether a file was changed later.
+    // Without a list of the changes, only the modification time tells whether a file was changed later.
     const bool is_list_known = !undo && !task.contains("changesError");
     std::vector<std::string> later;
     for (const auto& [status, path] : changes.files) {

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 constexpr int no_sign_in = -32000;
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
-// Adds `rules`, and those against tools that are switched off.
+// Adds the argument for a folder with policies: `rules`, and the restrictions that apply with every right.
 void add_gemini_policies(platform::Program& start, const AgentRun& agent, std::string rules = {}) {
     const fs::path policies = agent.setup_folder / "policies";
     base::or_fail(not_prepared, [&] { write_gemini_policies(policies, agent, std::move(rules)); });

@@ -17,8 +17,8 @@ const maxSilence = 30_000;
 /** Milliseconds without a message after which a connection that has left a request unanswered is probably dead. */
 const shortSilence = 5000;
 /**
- * The same shortly after a part of a large request was sent. On a slow connection, the phone's buffers can take minutes
- * to empty, and nothing arrives meanwhile.
+ * Like shortSilence, but shortly after a part of a large request was sent. On a slow connection, the phone's buffers can
+ * take minutes to empty, and nothing arrives meanwhile.
  */
 const uploadSilence = 180_000;
 
